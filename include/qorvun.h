@@ -1,0 +1,12 @@
+/* libqorvun: encoding, decoding and handling values of ASN.1 types. */
+#ifndef QORVUN_H
+#define QORVUN_H
+
+#include "qorvun/api.h"
+#include "qorvun/flags.h"
+#include "qorvun/link.h"
+#include "qorvun/records.h"
+#include "qorvun/values.h"
+#include "qorvun/variables.h"
+
+#endif

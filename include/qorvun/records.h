@@ -1,0 +1,304 @@
+/* The records that applications, generated code and the library share.
+ *
+ * A control table is generated and read-only; the library learns from it how every value lies in
+ * memory. Offsets, sizes and widths below are therefore fixed: generated code was compiled with them.
+ */
+#ifndef QORVUN_RECORDS_H
+#define QORVUN_RECORDS_H
+
+#include <stdint.h>
+#include <stdio.h>
+
+#define ZEQ_API __attribute__((visibility("default")))
+
+#ifdef __cplusplus
+extern "C" {
+#endif
+
+typedef struct ZeqGlobal ZeqGlobal;
+typedef struct RuntimeContext RuntimeContext;
+typedef struct ControlTable ControlTable;
+typedef struct MemoryHandle MemoryHandle;
+typedef struct TraceRecord TraceRecord;
+
+/* ---- the control table ------------------------------------------------------------------- */
+
+/* A name with its user-function flags: flag octets, function numbers, then NUL-terminated text.
+ * A plain text is a valid name record without flags. */
+typedef char NameRecord;
+
+typedef struct TypeRecord {
+    uint64_t bound;        /* capacity or fixed size, by kind; all ones: none */
+    uint64_t tags;         /* index of the tag list in the tag table */
+    uint64_t universalTag; /* strings, times; SET OF, SEQUENCE OF: 1-based field that names the element */
+    const NameRecord *name;
+    uint64_t valueSize; /* octets of the value itself */
+    uint64_t count;     /* components, alternatives, element size, or a packed layout */
+    uint16_t fieldWidth;
+    uint16_t dataOffset;
+    uint16_t flags;
+    uint16_t first; /* first field, element type, named list, alphabet or PDU number, by kind */
+    uint32_t kind;
+    uint16_t constraints;
+} TypeRecord;
+
+typedef struct FieldRecord {
+    uint64_t offset;
+    uint16_t type;
+    int16_t presence; /* index of the presence bit; negative: held by pointer, absent means NULL */
+    uint16_t name;
+    uint8_t flags;
+} FieldRecord;
+
+/* An 8-octet cell that holds a number or an address. */
+typedef union Slot {
+    const void *address;
+    uint64_t number;
+} Slot;
+
+typedef struct ConstraintRecord {
+    uint8_t op; /* 0 ends a list */
+    uint8_t kind;
+    Slot operand;
+} ConstraintRecord;
+
+typedef struct InfoObjectNode {
+    struct InfoObjectNode *next;
+    void *value;
+    struct InfoObjectNode *prev;
+    uint64_t mark;
+} InfoObjectNode;
+
+typedef struct ObjectSetRecord {
+    InfoObjectNode *first;
+    uint16_t classType;
+    void *index;
+    uint16_t bucketCount;
+    uint32_t reserved[4];
+    uint32_t objectCount;
+} ObjectSetRecord;
+
+struct ControlTable {
+    void (*initRoutine)(ZeqGlobal *world);
+    int64_t tagLookup; /* index of the table from outermost tags to PDU numbers; negative: none */
+    uint16_t layoutVersion;
+    uint16_t flags;
+    uint16_t pduCount;
+    uint16_t typeCount;
+    const uint16_t *pduMap;
+    const TypeRecord *types;
+    const FieldRecord *fields;
+    const Slot *slots;
+    const uint16_t *tagTable;
+    const ConstraintRecord *constraints;
+    const void *withComponents;
+    const void *namedValues;
+    uint16_t namedValueCount;
+    const ObjectSetRecord *objectSets;
+    uint16_t objectSetCount;
+};
+
+/* The compiler version, then 64-bit words counted from the ninth octet. */
+typedef struct ExtParmsBlock {
+    uint32_t compilerVersion;
+    uint64_t words[8];
+} ExtParmsBlock;
+
+typedef struct TimePropertyTable TimePropertyTable;
+
+/* An array of the application's functions, addressed by the numbers in name records. */
+typedef void (*UserFunctionTable)(void);
+
+/* ---- values ------------------------------------------------------------------------------ */
+
+typedef struct DataBuffer {
+    uint64_t length;
+    void *value;
+} DataBuffer;
+
+typedef struct OpenTypeValue {
+    int32_t pduNumber;
+    uint64_t length;
+    void *encoding;
+    void *decoded;
+} OpenTypeValue;
+
+/* UTCTime and GeneralizedTime. */
+typedef struct TimeStruct {
+    int16_t year;
+    int16_t month;
+    int16_t day;
+    int16_t hour;
+    int16_t minute;
+    int16_t second;
+    int16_t millisecond;
+    int16_t difference; /* minutes from UTC */
+    uint8_t utc;
+} TimeStruct;
+
+/* Contents octets of an OBJECT IDENTIFIER or RELATIVE-OID. */
+typedef struct EncodedOid {
+    uint16_t length;
+    uint8_t *value;
+} EncodedOid;
+
+/* One ISO 8601 time point; `flags` tells which parts are present (TIME_POINT_...). */
+typedef struct TimePoint {
+    uint16_t flags;
+    int32_t century;
+    int32_t year;
+    uint16_t week;
+    uint16_t month;
+    uint16_t day; /* of the month, of the week or of the year, by the parts present */
+    uint16_t hours;
+    uint16_t minutes;
+    uint16_t seconds;
+    uint32_t fractionDigits;
+    uint64_t fraction;
+    uint8_t diffFlags; /* bit 7: the time difference carries minutes */
+    uint16_t diffHours;
+    uint16_t diffMinutes;
+    uint8_t diffNegative;
+} TimePoint;
+
+typedef struct TimePoint32 {
+    uint16_t flags;
+    int32_t century;
+    int32_t year;
+    uint16_t week;
+    uint16_t month;
+    uint16_t day;
+    uint16_t hours;
+    uint16_t minutes;
+    uint16_t seconds;
+    uint32_t fractionDigits;
+    uint32_t fraction;
+    uint8_t diffFlags;
+    uint16_t diffHours;
+    uint16_t diffMinutes;
+    uint8_t diffNegative;
+} TimePoint32;
+
+enum {
+    TIME_POINT_CENTURY = 0x8000,
+    TIME_POINT_YEAR = 0x4000,
+    TIME_POINT_WEEK = 0x2000,
+    TIME_POINT_MONTH = 0x1000,
+    TIME_POINT_DAY = 0x0800,
+    TIME_POINT_HOURS = 0x0400,
+    TIME_POINT_MINUTES = 0x0200,
+    TIME_POINT_SECONDS = 0x0100,
+    TIME_POINT_UTC = 0x0080,
+    TIME_POINT_FRACTION = 0x0040,
+    TIME_POINT_DIFFERENCE = 0x0020
+};
+
+/* One ISO 8601 duration; bit 31 of `flags` years, 30 months, 29 weeks, 28 days, 27 hours,
+ * 26 minutes, 25 seconds, 24 a fraction of the last part present. */
+typedef struct TimeDuration {
+    uint32_t flags;
+    uint32_t years;
+    uint32_t months;
+    uint32_t weeks;
+    uint32_t days;
+    uint32_t hours;
+    uint32_t minutes;
+    uint32_t seconds;
+    uint32_t fractionDigits;
+    uint64_t fraction;
+} TimeDuration;
+
+typedef struct TimeDuration32 {
+    uint32_t flags;
+    uint32_t years;
+    uint32_t months;
+    uint32_t weeks;
+    uint32_t days;
+    uint32_t hours;
+    uint32_t minutes;
+    uint32_t seconds;
+    uint32_t fractionDigits;
+    uint32_t fraction;
+} TimeDuration32;
+
+/* ---- messages, memory -------------------------------------------------------------------- */
+
+typedef struct MessageEntry {
+    const char *text;
+    uint32_t returnCode;
+    uint32_t flags;
+} MessageEntry;
+
+typedef struct MemoryHandleStats {
+    uint32_t blockCount;
+    uint64_t totalSize;
+    uint64_t internalBytes;
+    uint64_t allocatedBytes;
+    uint64_t freeBytes;
+} MemoryHandleStats;
+
+/* A stack of work-memory blocks on top of a first block that its user provides. */
+typedef struct StackMemory {
+    void *top;
+    void *current;
+    void *end;
+    void *first;
+} StackMemory;
+
+/* ---- the world --------------------------------------------------------------------------- */
+
+/* Functions that an application may hang on its world. */
+typedef struct UserHookTable {
+    int (*error)(ZeqGlobal *world, int rowOrCode, const void *argument);
+    void (*walk)(ZeqGlobal *world, void **value, const TypeRecord *type);
+    int (*decode)(ZeqGlobal *world, int *pdunum, DataBuffer *input, void **value);
+    void (*trace)(ZeqGlobal *world, int after, uint64_t *length);
+    void *reserved[6];
+    uint8_t nested;
+    uint8_t traceOn;
+} UserHookTable;
+
+/* The application owns this record and passes it first to nearly every call. */
+struct ZeqGlobal {
+    void *(*mallocFn)(uint64_t size);
+    void *(*reallocFn)(void *address, uint64_t size);
+    void (*freeFn)(void *address);
+    int64_t lineWidth;
+    uint64_t blockSize;
+    void *outputPrefix;
+    FILE *traceStream;
+    int (*printFunction)(FILE *stream, const char *format, ...);
+    void *userPointer;
+    ControlTable *controlTable; /* NULL: not initialised */
+    uint32_t encodingRules;
+    uint64_t encodingFlags;
+    uint64_t decodingFlags;
+    uint64_t decodingLength;
+    char messageBuffer[512];
+    uint64_t byteOffset;
+    uint64_t internalFlags;
+    void *(*getMemory)(ZeqGlobal *world, uint64_t size); /* called with a third argument: the zero flag */
+    void (*freeMemory)(ZeqGlobal *world, void *address);
+    void *(*reallocMemory)(ZeqGlobal *world, void *address, uint64_t size);
+    void *jumpTarget;
+    uint32_t runningOperation;
+    uint32_t pduNumber;
+    uint64_t bytesConsumed;
+    UserHookTable *userHookTable;
+    uint64_t compatibilityFlags;
+    uint16_t presetDecodingFlags;
+    RuntimeContext *runtimeContext;
+    uint64_t privateRoom[236]; /* up to the 2608 octets that zeqGetZeqGlobalSize reports */
+};
+
+/* The part of the library's own state that an application may set. */
+struct RuntimeContext {
+    int (*errorHook)(ZeqGlobal *world);
+    uint64_t openTypeUserField;
+};
+
+#ifdef __cplusplus
+}
+#endif
+
+#endif
