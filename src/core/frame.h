@@ -1,0 +1,46 @@
+// The path to the value being worked on, for messages.
+//
+// Every walker keeps one frame for each value it is inside of. A frame holds records, not texts: names are
+// looked up only when a message needs them.
+#pragma once
+
+#include "core/world.h"
+
+namespace qorvun {
+
+enum class FrameKind : uint8_t {
+    Components,  // its children are components or alternatives
+    Elements,    // ... elements or segments
+    Root,        // the call itself; its number is the PDU's
+    Pdu,         // its child is a value of another PDU
+};
+
+struct ContextFrame {
+    const ContextFrame* parent;
+    const TypeRecord* type;              // of the value itself; none in a root frame
+    const FieldRecord* child = nullptr;  // the component being worked on, when it has a name
+    int64_t number = 0;                  // of the child, from 1; or the PDU number
+    FrameKind kind = FrameKind::Components;
+};
+
+// A frame that is in force while it lives.
+class Frame : public ContextFrame {
+public:
+    Frame(World& world, const TypeRecord* type, FrameKind kind = FrameKind::Components)
+        : ContextFrame{world.call.errorContext, type, nullptr, 0, kind}, world_(world) {
+        world.call.errorContext = this;
+    }
+    ~Frame() { world_.call.errorContext = parent; }
+    Frame(const Frame&) = delete;
+    Frame& operator=(const Frame&) = delete;
+
+    void enter(const FieldRecord& component, unsigned componentNumber) {
+        child = &component;
+        number = componentNumber;
+    }
+
+private:
+    World& world_;
+};
+
+}  // namespace qorvun

@@ -1,0 +1,130 @@
+#include "core/memory.h"
+
+#include <algorithm>
+
+namespace qorvun {
+
+void* mallocCall(World& world, uint64_t size) {
+    // The default hooks and those of older applications take two arguments; the third is the zero flag.
+    using Hook = void* (*)(ZeqGlobal*, uint64_t, int);
+    void* memory =
+        reinterpret_cast<Hook>(reinterpret_cast<void*>(world.record->getMemory))(world.record, size, 0);
+    if (!memory) fail(world, Row::OutOfMemory, size);
+    return memory;
+}
+
+void free_call(World& world, void* address) {
+    world.record->freeMemory(world.record, address);
+}
+
+void restore_memory_hooks(World& world) {
+    if (!world.activeMemoryHandle) return;
+    world.activeMemoryHandle = nullptr;
+    world.record->getMemory = world.savedGetMemory;
+    world.record->freeMemory = world.savedFreeMemory;
+    world.record->reallocMemory = world.savedReallocMemory;
+}
+
+// ---- work memory
+
+void openWork(World& world) {
+    WorkMemory& work = world.work;
+    work.mark = {nullptr, work.own};
+    work.end = work.own + sizeof work.own;
+}
+
+void* take_work_chunk(World& world, size_t size) {
+    constexpr size_t kChunk = 16 * 1024;
+    if (size > SIZE_MAX / 2) fail(world, Row::OutOfMemory, size);
+    const size_t octets = std::max(kChunk, sizeof(WorkChunk) + align8(size));
+    auto* chunk = static_cast<WorkChunk*>(mallocCall(world, octets));
+    WorkMemory& work = world.work;
+    chunk->older = work.mark.chunk;
+    chunk->end = reinterpret_cast<uint8_t*>(chunk) + octets;
+    work.mark = {chunk, reinterpret_cast<uint8_t*>(chunk + 1)};
+    work.end = chunk->end;
+    return work_room(world, size);
+}
+
+void release_work(World& world, const WorkMark& mark) {
+    WorkMemory& work = world.work;
+    while (work.mark.chunk != mark.chunk) {
+        WorkChunk* chunk = work.mark.chunk;
+        work.mark.chunk = chunk->older;
+        free_call(world, chunk);
+    }
+    work.mark = mark;
+    work.end = mark.chunk ? mark.chunk->end : work.own + sizeof work.own;
+}
+
+// ---- decoder output
+
+void dopenOut(World& world, void* buffer, uint64_t size, uint64_t limit) {
+    DecodedPieces& decoded = world.decoded;
+    decoded.limit = limit;
+    decoded.used = 0;
+    decoded.userNext = static_cast<uint8_t*>(buffer);
+    decoded.userSize = size;
+}
+
+namespace {
+
+void grow_records(World& world) {
+    DecodedPieces& decoded = world.decoded;
+    const uint32_t capacity = 2 * decoded.capacity;
+    auto** grown = static_cast<void**>(mallocCall(world, capacity * sizeof(void*)));
+    std::copy_n(decoded.pieces, decoded.count, grown);
+    if (decoded.pieces != decoded.own) free_call(world, decoded.pieces);
+    decoded.pieces = grown;
+    decoded.capacity = capacity;
+}
+
+void forget_pieces(World& world) {
+    DecodedPieces& decoded = world.decoded;
+    if (decoded.pieces != decoded.own) free_call(world, decoded.pieces);
+    decoded.pieces = decoded.own;
+    decoded.capacity = std::size(decoded.own);
+    decoded.count = 0;
+}
+
+}  // namespace
+
+void* decoded_room(World& world, uint64_t size) {
+    DecodedPieces& decoded = world.decoded;
+    if (size == 0) fail(world, Row::ZeroBytesRequested);
+    const uint64_t rounded = (size + 7) & ~uint64_t{7};
+    const uint64_t blockSize = world.record->blockSize;
+    if ((blockSize && size > blockSize) || rounded < size) fail(world, Row::BlockTooLarge, size);
+
+    const uint64_t room = decoded.userNext ? decoded.userSize : kNone;
+    const uint64_t limit = std::min(room, decoded.limit ? decoded.limit : kNone);
+    if (decoded.used > limit || size > limit - decoded.used) fail(world, Row::OutputBufferTooSmall, limit);
+
+    void* piece;
+    if (decoded.userNext) {
+        piece = decoded.userNext;
+        decoded.userNext += rounded;
+    } else {
+        if (decoded.count == decoded.capacity)
+            grow_records(world);  // first, so that no piece is ever unrecorded
+        piece = mallocCall(world, size);
+        decoded.pieces[decoded.count++] = piece;
+    }
+    decoded.used += rounded;
+    return piece;
+}
+
+uint64_t dclosOut(World& world) {
+    const DecodedPieces& decoded = world.decoded;
+    const uint64_t used = decoded.userNext ? std::min(decoded.used, decoded.userSize) : decoded.used;
+    forget_pieces(world);
+    return used;
+}
+
+void drcovObj(World& world, uint32_t count) {
+    DecodedPieces& decoded = world.decoded;
+    while (decoded.count > count) free_call(world, decoded.pieces[--decoded.count]);
+    if (count == 0) forget_pieces(world);
+}
+
+}  // namespace qorvun

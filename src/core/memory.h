@@ -1,0 +1,128 @@
+// Memory of a call: scratch that the call gives back, and the pieces of a decoded value.
+//
+// Work memory is cut from chunks and given back all at once, by mark. Walkers keep their scratch here and own
+// nothing: a memory fault jumps past destructors. Decoded pieces are one allocation each, since the
+// application releases them piece by piece; each is recorded until the value is complete.
+#pragma once
+
+#include <cstring>
+#include <span>
+#include <type_traits>
+
+#include "core/world.h"
+
+namespace qorvun {
+
+constexpr size_t align8(size_t size) {
+    return (size + 7) & ~size_t{7};
+}
+
+// Memory from the hooks in force; out of memory ends the call. Not cleared.
+void* mallocCall(World& world, uint64_t size);
+void free_call(World& world, void* address);
+
+// Ends the use of a memory pool: the hooks that it replaced are in force again.
+void restore_memory_hooks(World& world);
+
+// ---- work memory
+
+void* take_work_chunk(World& world, size_t size);
+
+inline void* work_room(World& world, size_t size) {
+    WorkMemory& work = world.work;
+    const size_t rounded = align8(size);
+    if (rounded <= static_cast<size_t>(work.end - work.mark.next) && rounded >= size) [[likely]] {
+        void* piece = work.mark.next;
+        work.mark.next += rounded;
+        return piece;
+    }
+    return take_work_chunk(world, size);
+}
+
+// Cleared.
+inline void* allcWork(World& world, size_t size) {
+    return memset(work_room(world, size), 0, size);
+}
+
+void openWork(World& world);
+// Gives back all work memory taken since the mark.
+void release_work(World& world, const WorkMark& mark);
+
+template <class T, class... Arguments>
+T* new_work(World& world, Arguments&&... arguments) {
+    static_assert(std::is_trivially_destructible_v<T>);
+    return new (work_room(world, sizeof(T))) T{std::forward<Arguments>(arguments)...};
+}
+
+// A growing array in work memory.
+template <class T>
+class WorkVec {
+    static_assert(std::is_trivially_copyable_v<T>);
+
+public:
+    explicit WorkVec(World& world, size_t capacity = 0) : world_(world) {
+        if (capacity) reserve(capacity);
+    }
+
+    void push_back(const T& item) {
+        if (size_ == capacity_) reserve(capacity_ ? 2 * capacity_ : 16);
+        items_[size_++] = item;
+    }
+    void append(const T* items, size_t count) {
+        if (count > capacity_ - size_) reserve(size_ + count > 2 * capacity_ ? size_ + count : 2 * capacity_);
+        if (count) memcpy(items_ + size_, items, count * sizeof(T));
+        size_ += count;
+    }
+    void resize(size_t size) {
+        if (size > capacity_) reserve(size);
+        size_ = size;
+    }
+    void reserve(size_t capacity) {
+        size_t octets;
+        if (__builtin_mul_overflow(capacity, sizeof(T), &octets)) fail(world_, Row::OutOfMemory, capacity);
+        auto* grown = static_cast<T*>(work_room(world_, octets));
+        if (size_) memcpy(grown, items_, size_ * sizeof(T));
+        items_ = grown;
+        capacity_ = capacity;
+    }
+
+    T* data() { return items_; }
+    const T* data() const { return items_; }
+    size_t size() const { return size_; }
+    bool empty() const { return size_ == 0; }
+    T* begin() { return items_; }
+    T* end() { return items_ + size_; }
+    T& operator[](size_t i) { return items_[i]; }
+    T& back() { return items_[size_ - 1]; }
+    void pop_back() { --size_; }
+    void clear() { size_ = 0; }
+    operator std::span<T>() { return {items_, size_}; }
+
+private:
+    World& world_;
+    T* items_ = nullptr;
+    size_t size_ = 0;
+    size_t capacity_ = 0;
+};
+
+using WorkString = WorkVec<char>;
+
+// ---- decoder output
+
+// Where the pieces of a decoded value come from: the caller's buffer when there is one, else the memory
+// hooks.
+void dopenOut(World& world, void* buffer, uint64_t size, uint64_t limit);
+
+// A piece of the decoded value, not cleared.
+void* decoded_room(World& world, uint64_t size);
+// Cleared.
+inline void* dallcOut(World& world, uint64_t size) {
+    return memset(decoded_room(world, size), 0, size);
+}
+
+// The value is complete: its pieces belong to the application. Returns the octets they take.
+uint64_t dclosOut(World& world);
+// Releases the pieces recorded since there were `count`.
+void drcovObj(World& world, uint32_t count);
+
+}  // namespace qorvun

@@ -1,0 +1,41 @@
+// Undoing a part of a call.
+//
+// A savepoint notes how much memory the call holds and the state that hangs on it. Rolling back releases
+// every decoded piece and all work memory taken since, and puts that state back; records in work memory need
+// no care of their own, since their lists begin in CallState.
+#pragma once
+
+#include "core/memory.h"
+
+namespace qorvun {
+
+class Savepoint {
+public:
+    explicit Savepoint(World& world)
+        : world_(world),
+          work_(world.work.mark),
+          pieces_(world.decoded.count),
+          used_(world.decoded.used),
+          userNext_(world.decoded.userNext),
+          call_(world.call) {}
+
+    void rollback() const {
+        drcovObj(world_, pieces_);
+        world_.decoded.used = used_;
+        world_.decoded.userNext = userNext_;
+        world_.call = call_;
+        release_work(world_, work_);
+    }
+
+    const WorkMark& work() const { return work_; }
+
+private:
+    World& world_;
+    WorkMark work_;
+    uint32_t pieces_;
+    uint64_t used_;
+    uint8_t* userNext_;
+    CallState call_;
+};
+
+}  // namespace qorvun

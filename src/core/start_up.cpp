@@ -1,0 +1,288 @@
+#include "core/start_up.h"
+
+#include <dlfcn.h>
+
+#include <cstdlib>
+#include <cstring>
+#include <new>
+
+#include "core/alphabet_index.h"
+#include "core/memory.h"
+
+namespace qorvun {
+
+void free_ext_errMsg(World& world);
+
+void* zeqUserMalloc(ZeqGlobal* record, uint64_t size) {
+    return record->mallocFn(size);
+}
+void zeqUserFree(ZeqGlobal* record, void* address) {
+    record->freeFn(address);
+}
+void* zeqUserRealloc(ZeqGlobal* record, void* address, uint64_t size) {
+    return record->reallocFn ? record->reallocFn(address, size) : nullptr;
+}
+
+void zeqMinit(ZeqGlobal* record) {
+    zeqMemManagerID = 0;
+    if (!asn1chop) asn1chop = 35;
+    if (!mallocp) mallocp = malloc;
+    if (!freep) freep = free;
+    if (!asn1prnt) asn1prnt = fprintf;
+    record->lineWidth = asn1chop;
+    record->blockSize = zeqblock;
+    record->outputPrefix = zeqprefx;
+    record->mallocFn = mallocp;
+    record->freeFn = freep;
+    record->reallocFn = nullptr;
+    record->traceStream = asn1out ? asn1out : stdout;
+    record->printFunction = asn1prnt;
+    record->getMemory = zeqUserMalloc;
+    record->freeMemory = zeqUserFree;
+    record->reallocMemory = zeqUserRealloc;
+}
+
+bool encruleUsed(const World& world, LinkedBit bit) {
+    const int k = static_cast<int>(bit);
+    return k <= world.linkedRulesCount && world.linkedRulesMap[k / 8] >> (k % 8) & 1;
+}
+
+namespace {
+
+enum Code : int {
+    kSuccess = 0,
+    kBadArgument = 6,
+    kIncompatibleTable = 7,
+    kOutOfMemory = 8,
+    kNullTable = 20,
+    kLibraryNotLoaded = 97,
+    kLibraryNotUnloaded = 98,
+};
+
+constexpr uint16_t kLayoutVersion = 15;
+
+World* allocate_world(ZeqGlobal* record) {
+    void* memory = record->mallocFn(sizeof(World));
+    if (!memory) return nullptr;
+    auto* world = new (memory) World;
+    world->record = record;
+    record->runtimeContext = world;
+    return world;
+}
+
+// Memory that lives as long as the world comes straight from the allocation functions, whatever pool is
+// active.
+void take_own_memory(World& world) {
+    world.internalMalloc = world.record->mallocFn;
+    world.internalFree = world.record->freeFn;
+    openWork(world);
+    world.decoded.pieces = world.decoded.own;
+    world.decoded.capacity = std::size(world.decoded.own);
+}
+
+void free_world(World& world) {
+    ZeqGlobal* record = world.record;
+    free_ext_errMsg(world);
+    world.internalFree(&world);
+    record->runtimeContext = nullptr;
+}
+
+// The rules that a control table was made for, until generated code names them itself.
+void set_built_in_rules(World& world) {
+    constexpr uint32_t ber = 1, per = 2, unalignedPer = 4, der = 8;
+    const uint16_t flags = world.schema.table->flags;
+    uint32_t rules = ber | per | unalignedPer | der;
+    if (flags & 0x0008) rules &= ~(ber | der);
+    if (flags & 0x0004) rules &= ~(per | unalignedPer);
+    if (flags & 0x0040) rules &= ~(ber | per);
+    if (flags & 0x0080) rules &= ~(ber | per | der);
+    world.linkedRules = rules;
+    world.linkedRulesMap = reinterpret_cast<const uint8_t*>(&world.linkedRules);
+    world.linkedRulesCount = 4;
+}
+
+void choose_rules(World& world) {
+    using Bit = LinkedBit;
+    constexpr Bit families[][4] = {{Bit::Ber, Bit::Der, Bit::Cer, Bit::Ber},
+                                   {Bit::PerAligned, Bit::PerUnaligned, Bit::Cper, Bit::Cuper},
+                                   {Bit::Xer, Bit::Cxer, Bit::Xer, Bit::Xer},
+                                   {Bit::Exer, Bit::Exer, Bit::Exer, Bit::Exer},
+                                   {Bit::Per, Bit::Per, Bit::Per, Bit::Per},
+                                   {Bit::Oer, Bit::Coer, Bit::Oer, Bit::Oer},
+                                   {Bit::Json, Bit::Json, Bit::Json, Bit::Json}};
+    constexpr struct {
+        Bit bit;
+        EncodingRules rules;
+    } preferred[] = {{Bit::Ber, ZEQ_BER},
+                     {Bit::PerAligned, ZEQ_PER_ALIGNED},
+                     {Bit::Cper, ZEQ_CPER},
+                     {Bit::Der, ZEQ_DER},
+                     {Bit::PerUnaligned, ZEQ_PER_UNALIGNED},
+                     {Bit::Cuper, ZEQ_CUPER},
+                     {Bit::Xer, ZEQ_XER},
+                     {Bit::Cxer, ZEQ_CXER},
+                     {Bit::Cer, ZEQ_CER},
+                     {Bit::Exer, ZEQ_EXER},
+                     {Bit::Oer, ZEQ_OER},
+                     {Bit::Coer, ZEQ_COER},
+                     {Bit::Json, ZEQ_JSON},
+                     {Bit::Per, ZEQ_PER_ALIGNED}};
+    int linkedFamilies = 0;
+    for (const auto& family : families)
+        for (const Bit bit : family)
+            if (encruleUsed(world, bit)) {
+                ++linkedFamilies;
+                break;
+            }
+    if (linkedFamilies > 1 &&
+        zeqSetEncodingRules(world.record, static_cast<uint32_t>(zeqDefaultEncodingRules)) == kSuccess)
+        return;
+    for (const auto& [bit, rules] : preferred)
+        if (encruleUsed(world, bit)) {
+            zeqSetEncodingRules(world.record, rules);
+            return;
+        }
+}
+
+}  // namespace
+
+}  // namespace qorvun
+
+using namespace qorvun;
+
+int zeqinit(ZeqGlobal* record, ControlTable* table) {
+    if (!record) return kBadArgument;
+    void* const userPointer = _zeqSetGlobalUserVar ? nullptr : record->userPointer;
+    *record = {};
+    record->userPointer = userPointer;
+    record->encodingFlags = record->decodingFlags = NOTRAPPING;
+    zeqMinit(record);
+
+    if (!table) return kNullTable;
+    if (table->layoutVersion != kLayoutVersion) return kIncompatibleTable;
+    World* world = allocate_world(record);
+    if (!world) return kOutOfMemory;
+    take_own_memory(*world);
+    world->savedPrintFunction = record->printFunction;
+    world->schema.table = record->controlTable = table;
+    set_built_in_rules(*world);
+    record->internalFlags = 0x8000;
+
+    table->initRoutine(record);
+    if (const int code = static_cast<int>(world->mode.firstError)) {
+        zeqterm(record);
+        return code;
+    }
+    choose_rules(*world);
+    if (!(table->flags & 0x0100) &&
+        (encruleUsed(*world, LinkedBit::PerAligned) || encruleUsed(*world, LinkedBit::PerUnaligned) ||
+         encruleUsed(*world, LinkedBit::Cper) || encruleUsed(*world, LinkedBit::Cuper)))
+        build_alphabet_indexes(*table);
+    return kSuccess;
+}
+
+void zeqterm(ZeqGlobal* record) {
+    if (!record || !record->controlTable) return;
+    if (World* world = world_of(record)) {
+        if (world->savedTraceStream) zeqCloseTraceFile(record);
+        record->printFunction = world->savedPrintFunction;
+        if (world->terminationHook) world->terminationHook(record);
+        restore_memory_hooks(*world);
+        free_world(*world);
+    }
+    record->controlTable = nullptr;
+}
+
+int zeqDupWorld(ZeqGlobal* source, ZeqGlobal* destination) {
+    if (!source || !destination) return kBadArgument;
+    *destination = {};
+    destination->userPointer = source->userPointer;
+    zeqMinit(destination);
+    destination->mallocFn = source->mallocFn;
+    destination->reallocFn = source->reallocFn;
+    destination->freeFn = source->freeFn;
+    destination->lineWidth = source->lineWidth;
+    destination->printFunction = source->printFunction;
+    World* const original = world_of(source);
+    if (!original || !source->controlTable) return kNullTable;
+
+    World* world = allocate_world(destination);
+    if (!world) return kOutOfMemory;
+    // A copy of everything linked and set; what belongs to a call, or to one world only, begins anew.
+    *world = *original;
+    world->record = destination;
+    world->mode = {};
+    world->call = {};
+    world->decoded = {};
+    world->callDepth = 0;
+    world->longMessage = nullptr;
+    world->trace = nullptr;
+    world->dynlibHandle = nullptr;
+    world->terminationHook = nullptr;
+    world->savedTraceStream = nullptr;
+    world->activeMemoryHandle = nullptr;
+    world->duplicate = true;
+    if (original->linkedRulesMap == reinterpret_cast<const uint8_t*>(&original->linkedRules))
+        world->linkedRulesMap = reinterpret_cast<const uint8_t*>(&world->linkedRules);
+    take_own_memory(*world);
+
+    destination->controlTable = source->controlTable;
+    destination->encodingRules = source->encodingRules;
+    destination->encodingFlags = source->encodingFlags;
+    destination->decodingFlags = source->decodingFlags;
+    destination->compatibilityFlags = source->compatibilityFlags;
+    destination->internalFlags = source->internalFlags;
+    destination->presetDecodingFlags = source->presetDecodingFlags;
+    destination->traceStream = source->traceStream;
+    destination->blockSize = source->blockSize;
+    destination->outputPrefix = source->outputPrefix;
+    // A memory pool stays with the world that activated it.
+    const bool pooled = original->activeMemoryHandle;
+    destination->getMemory = pooled ? original->savedGetMemory : source->getMemory;
+    destination->freeMemory = pooled ? original->savedFreeMemory : source->freeMemory;
+    destination->reallocMemory = pooled ? original->savedReallocMemory : source->reallocMemory;
+    return kSuccess;
+}
+
+// ---- control tables in shared libraries
+
+void* zeqUOpenDynlib(const char* library) {
+    return dlopen(library, RTLD_LAZY | RTLD_GLOBAL);
+}
+
+int zeqUCloseDynlib(void* handle) {
+    return handle && dlclose(handle) != 0 ? kLibraryNotUnloaded : kSuccess;
+}
+
+int zeqUinit(ZeqGlobal* record, ControlTable* table, const char* library) {
+    if (!record) return kBadArgument;
+    void* handle = nullptr;
+    if (!table) {
+        if (!library) return kBadArgument;
+        handle = zeqUOpenDynlib(library);
+        if (!handle) return kLibraryNotLoaded;
+        if (auto* getHeader = reinterpret_cast<ControlTable* (*)()>(dlsym(handle, "zeqGetHeader")))
+            table = getHeader();
+    }
+    const int code = zeqinit(record, table);
+    if (code == kSuccess)
+        world_of(record)->dynlibHandle = handle;
+    else
+        zeqUCloseDynlib(handle);
+    return code;
+}
+
+void zeqUterm(ZeqGlobal* record) {
+    const World* world = world_of(record);
+    void* const handle = world ? world->dynlibHandle : nullptr;
+    zeqterm(record);
+    zeqUCloseDynlib(handle);
+}
+
+int zeqInitSync(void) {
+    return 0;
+}
+void zeqTermSync(void) {}
+uint64_t zeqGetZeqGlobalSize(void) {
+    return sizeof(ZeqGlobal);
+}

@@ -1,0 +1,206 @@
+// The world: everything the library knows between zeqinit and zeqterm.
+//
+// An application sees a ZeqGlobal, its settings and results; the library's own state hangs on it as a World,
+// whose head is the public RuntimeContext. State that belongs to the running call is grouped in CallState, so
+// that a failed part of a call can be undone by putting one record back (core/savepoint.h).
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "core/errors.h"
+#include "model/type.h"
+#include "qorvun/api.h"
+#include "qorvun/flags.h"
+
+namespace qorvun {
+
+struct ContextFrame;
+
+// ---- memory (operations: core/memory.h, core/output.h)
+
+// Scratch that lives at most as long as the call. Pieces are cut from chunks; the first chunk is part of the
+// world.
+struct WorkChunk {
+    WorkChunk* older;
+    uint8_t* end;
+};
+
+struct WorkMark {
+    WorkChunk* chunk = nullptr;  // the newest one; none: the world's own
+    uint8_t* next = nullptr;
+};
+
+struct WorkMemory {
+    WorkMark mark;
+    uint8_t* end = nullptr;
+    alignas(16) uint8_t own[2048];
+};
+
+// The pieces of the value being decoded, recorded until the value is complete and belongs to the application.
+struct DecodedPieces {
+    void** pieces = nullptr;  // `own`, or a larger array once that is full
+    uint32_t count = 0;
+    uint32_t capacity = 0;
+    uint64_t limit = 0;  // of all pieces together; 0: none
+    uint64_t used = 0;
+    uint8_t* userNext = nullptr;  // pieces are cut from the caller's buffer; none: from the memory hooks
+    uint64_t userSize = 0;
+    void* own[64];
+};
+
+// ---- the running call
+
+struct Follow;          // core/element_sink.h
+struct ResolverScope;   // opentypes/
+struct ContainedValue;  // opentypes/
+struct TraceState;      // trace/
+
+// What a call was asked for; an inner call sets its own and puts the outer one's back.
+struct CallMode {
+    ErrorRoutine errorRoutine = zeqDenError;
+    uint32_t callFlags = 0;
+    uint32_t firstError = 0;   // code of the first row raised in the call
+    bool isDecoder = false;    // messages begin with 'D'
+    bool printErrors = false;  // print each message when it is raised
+    bool tracing = false;
+    bool relaxed = false;
+    bool checking = false;                            // the constraint checker runs inside a codec's call
+    bool nestedCall = false;                          // codes a part of the value of an outer call
+    const ContextFrame* outerErrorContext = nullptr;  // of the call that a nested one runs in
+};
+
+// What a call gathers while it runs; a failed part of it puts this back.
+struct CallState {
+    const ContextFrame* errorContext = nullptr;  // innermost
+    uint32_t constructedDepth = 0;
+    uint32_t seqSetDepth = 0;
+    Follow* follows = nullptr;  // addresses to correct when an array that is still growing moves
+};
+
+// ---- linked rules and services
+
+using EncodeEntry = int (*)(ZeqGlobal*, int pdunum, void* value, DataBuffer* output, uint32_t flags);
+using DecodeEntry = int (*)(ZeqGlobal*, int* pdunum, DataBuffer* input, void** value, uint32_t flags);
+
+struct RuleEntries {
+    EncodeEntry encode = nullptr;
+    DecodeEntry decode = nullptr;
+};
+
+enum class Coder : uint8_t { Ber, Per, Xer, Exer, Oer, Json, Count };
+
+// Bits of the linked-rules bitmap: what the application was built for.
+enum class LinkedBit : uint8_t {
+    Ber = 0,
+    PerAligned = 1,
+    PerUnaligned = 2,
+    Der = 3,
+    Xer = 4,
+    Cxer = 5,
+    Cer = 7,
+    Exer = 8,
+    Per = 10,
+    Oer = 12,
+    Coer = 13,
+    Json = 14,
+    Cper = 15,
+    Cuper = 16,
+};
+
+struct DebugHooks {
+    void (*encodePre)(ZeqGlobal*, int pdunum, void* value, uint32_t* flags, void* output,
+                      uint64_t length) = nullptr;
+    void (*encodePost)(ZeqGlobal*, int code, void* output, uint64_t length) = nullptr;
+    void (*decodePre)(ZeqGlobal*, void* input, uint64_t length, uint32_t* flags) = nullptr;
+    void (*decodePost)(ZeqGlobal*, int code, int pdunum, void** value) = nullptr;
+};
+
+struct World : RuntimeContext {
+    ZeqGlobal* record = nullptr;  // the application's own record
+    Schema schema;
+
+    // ---- the running call
+    CallMode mode;
+    CallState call;
+    WorkMemory work;
+    DecodedPieces decoded;
+    uint32_t callDepth = 0;  // calls that run inside each other on this world
+    Row lastErrorRow = Row::NoMessage;
+    uint32_t xmlErrorLine = 0;
+    uint32_t xmlErrorColumn = 0;
+    char* longMessage = nullptr;  // the last message when it exceeds the record's buffer
+    TraceState* trace = nullptr;
+
+    // ---- links
+    RuleEntries entries[static_cast<size_t>(Coder::Count)];
+    const uint8_t* linkedRulesMap = nullptr;
+    int linkedRulesCount = 0;
+    uint32_t linkedRules = 0;
+    bool derLinked = false;
+    bool cerLinked = false;
+    UserFunctionTable* userFunctions = nullptr;
+    int (*checkFloatValueFn)(ZeqGlobal*, const void* value, const void* bound, const TypeRecord* valueType,
+                             const TypeRecord* boundType, int flags) = nullptr;
+    void* (*floatDisplayFn)(ZeqGlobal*, const TypeRecord*, const void* value) = nullptr;
+    void (*terminationHook)(ZeqGlobal*) = nullptr;
+    CompressFunction compressFunction = nullptr;
+    CompressFunction decompressFunction = nullptr;
+    CompSizeEstimator compSizeEstimator = nullptr;
+    void* compressInfo = nullptr;
+
+    // ---- settings
+    int (*savedPrintFunction)(FILE*, const char*, ...) = nullptr;
+    FILE* savedTraceStream = nullptr;  // to come back to when the trace file closes
+    PrintHook userPrintHook = nullptr;
+    VprintHook userVprintHook = nullptr;
+    UserFieldHook userFieldCopy = nullptr;
+    UserFieldHook userFieldCompare = nullptr;
+    void* (*internalMalloc)(uint64_t size) = nullptr;
+    void (*internalFree)(void* address) = nullptr;
+    void* dynlibHandle = nullptr;
+    uint32_t constructedLimit = 10;
+    uint32_t seqSetLimit = 64;
+    uint32_t maxNestingReached = 0;
+    bool checkMaxNesting = false;
+    bool duplicate = false;  // shares the tables of another world
+    uint8_t padBits = 0;     // of the last PER encoding
+    uint16_t compilerVersion = 0;
+    uint64_t formatterBufferSize = 0;
+    uint32_t printIndent = 0;
+    int jsonIndent = 0;
+    uint64_t jsonFlags = 0;
+    const char* xmlStylesheet = nullptr;
+    const char* xmlDoctypeName = nullptr;
+    const char* xmlDoctypeUri = nullptr;
+    uint16_t xmlDoctypeKind = 0;
+    uint64_t debugFlags = 0;
+    DebugHooks debugHooks;
+
+    // ---- information object sets
+    const ObjectSetRecord* objectSetTable = nullptr;
+    uint8_t* objectSetFlags = nullptr;
+    bool objectSets = false;
+
+    // ---- the active memory pool and the hooks it replaced
+    MemoryHandle* activeMemoryHandle = nullptr;
+    GetMemoryHook savedGetMemory = nullptr;
+    FreeMemoryHook savedFreeMemory = nullptr;
+    ReallocMemoryHook savedReallocMemory = nullptr;
+
+    RuleEntries& linked(Coder coder) { return entries[static_cast<size_t>(coder)]; }
+    TypeRef type(unsigned index) const { return schema.type(index); }
+    bool canonical_ber() const {
+        return record->encodingRules == ZEQ_DER || record->encodingRules == ZEQ_CER;
+    }
+};
+
+// The library's side of an application's record; none before zeqinit and after zeqterm.
+inline World* world_of(ZeqGlobal* record) {
+    if (!record) return nullptr;
+    auto* world = static_cast<World*>(record->runtimeContext);
+    if (world) world->record = record;  // the application may have moved it
+    return world;
+}
+
+}  // namespace qorvun

@@ -1,0 +1,77 @@
+// Numbers and presence bits inside stored values, whose widths are properties of the type.
+#pragma once
+
+#include <cstdint>
+#include <cstring>
+
+namespace qorvun {
+
+template <class T>
+inline T load(const void* address) {
+    T value;
+    std::memcpy(&value, address, sizeof value);
+    return value;
+}
+
+template <class T>
+inline void store(void* address, T value) {
+    std::memcpy(address, &value, sizeof value);
+}
+
+// Any width is read as the largest of 1, 2, 4 and 8 octets that it covers.
+inline uint64_t zeq_get_uint(const void* address, unsigned width) {
+    if (width >= 8) return load<uint64_t>(address);
+    if (width >= 4) return load<uint32_t>(address);
+    if (width >= 2) return load<uint16_t>(address);
+    return load<uint8_t>(address);
+}
+
+inline int64_t zeq_get_int(const void* address, unsigned width) {
+    if (width >= 8) return load<int64_t>(address);
+    if (width >= 4) return load<int32_t>(address);
+    if (width >= 2) return load<int16_t>(address);
+    return load<int8_t>(address);
+}
+
+// Stores the low octets; whoever needs to know asks first whether the value fits.
+inline void put_uint(void* address, unsigned width, uint64_t value) {
+    switch (width) {
+        case 8:
+            return store<uint64_t>(address, value);
+        case 4:
+            return store<uint32_t>(address, static_cast<uint32_t>(value));
+        case 2:
+            return store<uint16_t>(address, static_cast<uint16_t>(value));
+        default:
+            return store<uint8_t>(address, static_cast<uint8_t>(value));
+    }
+}
+
+constexpr bool is_field_width(unsigned width) {
+    return width == 1 || width == 2 || width == 4 || width == 8;
+}
+
+constexpr bool fits_unsigned(uint64_t value, unsigned width) {
+    return width >= 8 || value >> (8 * width) == 0;
+}
+
+constexpr bool fits_signed(int64_t value, unsigned width) {
+    return width >= 8 || (value >= -(int64_t{1} << (8 * width - 1)) && value < int64_t{1} << (8 * width - 1));
+}
+
+// Presence maps count bits from the most significant end. Maps of 1, 2 and 4 octets are native integers, so
+// their octets lie in reverse order in memory; all others are octet arrays.
+constexpr unsigned presence_octet(unsigned bit, unsigned width) {
+    const bool native = width == 2 || width == 4;
+    return native ? width - 1 - bit / 8 : bit / 8;
+}
+
+inline bool zeq_check_bit(const void* map, unsigned bit, unsigned width) {
+    return static_cast<const uint8_t*>(map)[presence_octet(bit, width)] >> (7 - bit % 8) & 1;
+}
+
+inline void zeq_set_bit(void* map, unsigned bit, unsigned width) {
+    static_cast<uint8_t*>(map)[presence_octet(bit, width)] |= static_cast<uint8_t>(0x80 >> bit % 8);
+}
+
+}  // namespace qorvun

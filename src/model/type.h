@@ -1,0 +1,157 @@
+// Types as the control table describes them. Flags are read here, through functions named after what they
+// say; the same bit means different things for different kinds.
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+#include "model/kinds.h"
+#include "qorvun/records.h"
+
+namespace qorvun {
+
+inline constexpr uint64_t kNone = ~uint64_t{0};
+inline constexpr uint16_t kNoType = 0xFFFF;
+
+class TypeRef;
+
+// A control table and its extension parameters: all that is needed to understand a type.
+struct Schema {
+    const ControlTable* table = nullptr;
+    const uint64_t* extParms = nullptr;
+
+    TypeRef type(unsigned index) const;
+    const FieldRecord& field(unsigned index) const { return table->fields[index]; }
+    const Slot& slot(unsigned index) const { return table->slots[index]; }
+
+    bool relay_safe() const { return table->flags & 0x1000; }
+    bool has_constraints() const { return table->flags & 0x0010; }
+    bool has_open_types() const { return table->flags & 0x4010; }
+
+    // Words of the extension parameters that lay out lists with a header.
+    uint64_t list_count_offset() const { return extParms[5]; }
+    uint64_t list_link_width() const { return extParms[6]; }
+};
+
+class TypeRef {
+public:
+    TypeRef() = default;
+    TypeRef(const Schema& schema, const TypeRecord* record) : schema_(&schema), record_(record) {}
+
+    explicit operator bool() const { return record_; }
+    const TypeRecord* operator->() const { return record_; }
+    const TypeRecord& record() const { return *record_; }
+    const Schema& schema() const { return *schema_; }
+
+    Kind kind() const { return static_cast<Kind>(record_->kind); }
+    const KindTraits& traits() const { return traits_of(kind()); }
+    Family family() const { return traits().family; }
+
+    // Tag words, outermost first; none for an untagged type.
+    std::span<const uint16_t> tags() const {
+        const uint16_t* list = schema_->table->tagTable + record_->tags;
+        return {list + 1, list[0]};
+    }
+
+    // Components of SET and SEQUENCE, alternatives of CHOICE, fields of a string with a contents constraint.
+    std::span<const FieldRecord> fields() const {
+        return {schema_->table->fields + record_->first, record_->count};
+    }
+
+    // Of SET OF and SEQUENCE OF.
+    TypeRef element() const { return schema_->type(record_->first); }
+
+private:
+    const Schema* schema_ = nullptr;
+    const TypeRecord* record_ = nullptr;
+};
+
+inline TypeRef Schema::type(unsigned index) const {
+    return {*this, table->types + index};
+}
+
+// ---- type flags
+
+inline bool behind_pointer(const TypeRecord& type) {
+    return type.flags & 0x0001;
+}
+inline bool refers_to_input(const TypeRecord& type) {
+    return type.flags & 0x0002;
+}
+inline bool extensible(const TypeRecord& type) {
+    return type.flags & 0x0004;
+}
+inline bool written_backwards(const TypeRecord& type) {
+    return type.flags & 0x0008;
+}
+inline bool bounded(const TypeRecord& type) {
+    return type.flags & 0x0010;
+}
+inline bool has_own_name(const TypeRecord& type) {
+    return type.name && !(type.flags & 0x0020);
+}
+inline bool constrained(const TypeRecord& type) {
+    return type.flags & 0x0040;
+}
+inline bool has_lower_bound(const TypeRecord& type) {
+    return type.flags & 0x0080;
+}
+inline bool has_additions(const TypeRecord& type) {
+    return type.flags & 0x0800;
+}
+inline bool keeps_set_order(const TypeRecord& type) {
+    return type.flags & 0x2000;
+}
+
+// OBJECT IDENTIFIER and RELATIVE-OID contents lie in place, or behind a pointer when there is no bound.
+inline bool oid_in_place(const TypeRecord& type) {
+    return type.bound != kNone;
+}
+
+// A fixed open type whose own innermost tag stands in place of the contained value's outermost one.
+inline bool replaces_tag(const TypeRecord& type) {
+    return type.dataOffset & 1;
+}
+
+// Named numbers of INTEGER and ENUMERATED, named bits of BIT STRING.
+inline bool has_named_bits(const TypeRecord& type) {
+    return type.first != 0;
+}
+
+// Kinds whose value is the address of a first node.
+inline bool linked(const TypeRecord& type) {
+    const Storage storage = traits_of(static_cast<Kind>(type.kind)).storage;
+    return storage == Storage::Linked || storage == Storage::DoublyLinked;
+}
+
+// ---- field flags
+
+inline bool removed(const FieldRecord& field) {
+    return (field.flags & 0x05) == 0x04;
+}
+inline bool can_be_absent(const FieldRecord& field) {
+    return field.flags & 0x89;
+}
+inline bool has_default(const FieldRecord& field) {
+    return (field.flags & 0x05) == 0x05;
+}
+inline bool optional_or_default(const FieldRecord& field) {
+    return field.flags & 0x05;
+}
+inline bool referenced(const FieldRecord& field) {
+    return field.flags & 0x10;
+}
+inline bool unique(const FieldRecord& field) {
+    return (field.flags & 0x41) == 0x40;
+}
+inline bool extension_addition(const FieldRecord& field) {
+    return field.flags & 0x88;
+}
+inline bool in_addition_group(const FieldRecord& field) {
+    return field.flags & 0x80;
+}
+inline bool mandatory_in_root(const FieldRecord& field) {
+    return !(field.flags & 0x8D);
+}
+
+}  // namespace qorvun
