@@ -1,0 +1,77 @@
+// Traces: one line for each value that a codec reads or writes, the same for every rule.
+//
+// A codec that traces describes a value in one record and hands it over. Decoders print lines at once.
+// Encoders that write from the back meet the values last to first; their lines wait until the call ends and
+// come out in the order of the encoding. Codecs test `world.mode.tracing` and call in here only then, so
+// nothing below needs to be fast.
+#pragma once
+
+#include <span>
+
+#include "core/world.h"
+
+enum class TraceFieldKind : uint32_t { Component = 0, Pdu = 1, Element = 2, Segment = 3 };
+
+// One identifier and length of a BER value.
+struct TraceLevel {
+    int64_t length;  // -1: indefinite
+    uint16_t tag;
+    bool constructed;
+};
+
+struct TraceRecord {
+    enum class Kind : uint32_t { EndOfContents = 0, Value = 1, Skipped = 2, Text = 3 };
+    enum class Category : uint32_t {
+        FieldCount,
+        Count,
+        Index,
+        NotEncoded,
+        Length,
+        Total,
+        EncodedLength,
+        UserFormatted
+    };
+
+    Kind kind = Kind::Value;
+    TraceRecord* next = nullptr;  // of lines that wait
+    const char* fieldName = nullptr;
+    uint32_t fieldNumber = 0;
+    TraceFieldKind fieldKind = TraceFieldKind::Component;
+    const TypeRecord* type = nullptr;  // none: the line has a tag and a text only
+    uint32_t nestedLevel = 0;
+    std::span<const TraceLevel> levels;  // outermost first
+    const char* text = nullptr;          // the value
+
+    // PER, OER, JSON, XML
+    Category category = Category::FieldCount;
+    int64_t length = -1;  // in the rule's unit; -1: unknown
+    uint32_t fragment = ~0u;
+    bool lengthEncoded = false;
+};
+
+namespace qorvun {
+
+enum class TraceOrder : bool { AtOnce, LastFirst };
+
+void open_trace(World& world, TraceOrder order);
+// The line is printed, or copied and kept.
+void output_line(World& world, const TraceRecord& line);
+// Prints the lines that waited.
+void close_trace(World& world);
+
+// Prints one line through the printer of the rules in force.
+void zeqtrace(World& world, const TraceRecord& line);
+
+// ---- texts of values, in work memory, cut at the world's line width
+
+const char* trace_number(World& world, int64_t value);
+const char* trace_number(World& world, uint64_t value);
+const char* trace_octets(World& world, std::span<const uint8_t> octets);
+const char* trace_bits(World& world, std::span<const uint8_t> octets, unsigned unusedBits);
+const char* trace_wide_characters(World& world, const void* characters, uint64_t count, unsigned width);
+const char* trace_characters(World& world, const char* text, uint64_t length);
+const char* trace_arcs(World& world, std::span<const uint64_t> arcs);
+const char* trace_encoded_oid(World& world, std::span<const uint8_t> contents, bool relative);
+const char* trace_real(World& world, bool negative, std::span<const uint8_t> mantissa, int64_t exponent);
+
+}  // namespace qorvun
