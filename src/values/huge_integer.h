@@ -1,0 +1,28 @@
+// Arithmetic on HUGE INTEGERs: big-endian octets, two's complement or unsigned as the caller says.
+#pragma once
+
+#include <compare>
+#include <cstdint>
+#include <span>
+#include <string_view>
+
+#include "qorvun/values.h"
+#include "values/text_room.h"
+
+namespace qorvun {
+
+using HugeInteger = std::span<const uint8_t>;
+
+// The shortest octets with the same value, at least one.
+HugeInteger trim_huge(HugeInteger value, bool isUnsigned);
+
+std::strong_ordering order_huge(HugeInteger a, HugeInteger b, bool isUnsigned);
+
+// "0x", then two digits for each octet; an unsigned value that looks negative gets another 0 in front.
+void write_huge_hex(HugeInteger value, bool isUnsigned, TextRoom& text);
+
+// The decimal text stands at the end of its room, which also serves as scratch.
+constexpr size_t decimal_room(size_t octets) { return octets * 5 / 2 + 40; }
+std::string_view write_huge_decimal(HugeInteger value, bool isUnsigned, std::span<char> room);
+
+}  // namespace qorvun
