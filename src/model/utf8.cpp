@@ -20,6 +20,33 @@ bool is_wrongUTF8char(int length, const uint8_t* s) {
     }
 }
 
+Utf8Character getUTF8CharAsUINT32(std::span<const uint8_t> octets) {
+    constexpr Utf8Character kNone = {0, 0};
+    if (octets.empty()) return kNone;
+    if (octets[0] < 0x80) return {octets[0], 1};
+    const unsigned length = std::countl_one(octets[0]);
+    if (length == 1 || length > 6 || length > octets.size()) return kNone;
+    uint32_t code = octets[0] & (0x7F >> length);
+    for (const uint8_t octet : octets.subspan(1, length - 1)) {
+        if ((octet & 0xC0) != 0x80) return kNone;
+        code = code << 6 | (octet & 0x3F);
+    }
+    return {code, length};
+}
+
+unsigned intToUTF8Char(uint8_t* out, uint32_t code) {
+    if (code < 0x80) {
+        *out = static_cast<uint8_t>(code);
+        return 1;
+    }
+    // Two octets hold 11 bits, each further one 5 more.
+    const unsigned length = (std::bit_width(code) + 3) / 5;
+    if (length > 6) return 0;
+    for (unsigned i = length - 1; i > 0; --i, code >>= 6) out[i] = 0x80 | (code & 0x3F);
+    out[0] = static_cast<uint8_t>(0xFF00 >> length | code);
+    return length;
+}
+
 namespace {
 
 bool eight_ascii(const uint8_t* octets) {

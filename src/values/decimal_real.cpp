@@ -10,8 +10,12 @@
 namespace qorvun {
 namespace {
 
-constexpr bool is_digit(char c) { return c >= '0' && c <= '9'; }
-constexpr bool is_mark(char c) { return c == '.' || c == ','; }
+constexpr bool is_digit(char c) {
+    return c >= '0' && c <= '9';
+}
+constexpr bool is_mark(char c) {
+    return c == '.' || c == ',';
+}
 
 struct Scan {
     DecimalReal real;
@@ -247,8 +251,7 @@ std::string_view real_text(double value, std::span<char, kRealTextRoom> room) {
     return {begin, end};
 }
 
-NrForm zeq_decimalReal(std::string_view text, NrForm expected, double* value,
-                                        RealProblems& problems) {
+NrForm zeq_decimalReal(std::string_view text, NrForm expected, double* value, RealProblems& problems) {
     using enum NrForm;
     const Scan scan = scan_decimal(text, Blanks::Leading);
     if (scan.end != text.size()) problems.add(Row::ValueMisencoded);
@@ -257,19 +260,17 @@ NrForm zeq_decimalReal(std::string_view text, NrForm expected, double* value,
         *value = to_double(scan.real);
         if (scan.real.zero()) {
             problems.add(scan.mantissaDigits ? Row::RealZeroWithContents : Row::MantissaDigitsExpected);
-        } else if (const RealSpecial special = classify(*value); special == RealSpecial::PlusInfinity ||
-                                                                 special == RealSpecial::MinusInfinity) {
+        } else if (const RealSpecial special = classify(*value);
+                   special == RealSpecial::PlusInfinity || special == RealSpecial::MinusInfinity) {
             *value = special_value<double>(special);
             problems.add(Row::RealTooLarge);
         }
     }
-    const NrForm found = !scan.mantissaDigits ? None
-                                          : scan.exponent      ? Nr3
-                                          : scan.mark          ? Nr2
-                                                               : Nr1;
+    const NrForm found = !scan.mantissaDigits ? None : scan.exponent ? Nr3 : scan.mark ? Nr2 : Nr1;
     if (expected != None && found != expected && problems.found().empty()) {
         const auto first = static_cast<uint32_t>(Row::InvalidNr1);
-        problems.add(static_cast<Row>(first + static_cast<uint32_t>(expected) - 1), static_cast<int64_t>(found));
+        problems.add(static_cast<Row>(first + static_cast<uint32_t>(expected) - 1),
+                     static_cast<int64_t>(found));
     }
     return found;
 }

@@ -77,8 +77,8 @@ private:
 // The forms of ISO 6093, by their numbers in X.690 8.5.8.
 enum class NrForm : uint8_t { None, Nr1, Nr2, Nr3 };
 
-// Checks the decimal text of contents octets and tells its form. With `expected` it must have that one; with `value` it is converted, an infinite one being stored as infinities are.
-NrForm zeq_decimalReal(std::string_view text, NrForm expected, double* value,
-                                        RealProblems& problems);
+// Checks the decimal text of contents octets and tells its form. With `expected` it must have that one; with
+// `value` it is converted, an infinite one being stored as infinities are.
+NrForm zeq_decimalReal(std::string_view text, NrForm expected, double* value, RealProblems& problems);
 
 }  // namespace qorvun

@@ -45,7 +45,9 @@ uint64_t load(const char* place) {
     return limb;
 }
 
-void store(char* place, uint64_t limb) { std::memcpy(place, &limb, sizeof limb); }
+void store(char* place, uint64_t limb) {
+    std::memcpy(place, &limb, sizeof limb);
+}
 
 // Stores a magnitude as 64-bit limbs, the least significant first, and returns their number.
 size_t store_magnitude(HugeInteger value, bool isUnsigned, char* limbs) {

@@ -22,7 +22,9 @@ std::strong_ordering order_huge(HugeInteger a, HugeInteger b, bool isUnsigned);
 void write_huge_hex(HugeInteger value, bool isUnsigned, TextRoom& text);
 
 // The decimal text stands at the end of its room, which also serves as scratch.
-constexpr size_t decimal_room(size_t octets) { return octets * 5 / 2 + 40; }
+constexpr size_t decimal_room(size_t octets) {
+    return octets * 5 / 2 + 40;
+}
 std::string_view write_huge_decimal(HugeInteger value, bool isUnsigned, std::span<char> room);
 
 }  // namespace qorvun

@@ -14,7 +14,9 @@ std::optional<WideArc> number_of(OidOctets subidentifier) {
     return number;
 }
 
-bool is_arc(WideArc number) { return number >> 64 == 0; }
+bool is_arc(WideArc number) {
+    return number >> 64 == 0;
+}
 
 }  // namespace
 

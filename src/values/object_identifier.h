@@ -1,7 +1,7 @@
 // OBJECT IDENTIFIER and RELATIVE-OID values: arcs, contents octets and texts.
 //
-// Contents octets are subidentifiers (X.690 8.19, 8.20): numbers in base 128, bit 8 being set in every octet but
-// the last. The first one of an OBJECT IDENTIFIER holds two arcs.
+// Contents octets are subidentifiers (X.690 8.19, 8.20): numbers in base 128, bit 8 being set in every octet
+// but the last. The first one of an OBJECT IDENTIFIER holds two arcs.
 #pragma once
 
 #include <cstddef>
@@ -14,8 +14,8 @@
 
 namespace qorvun {
 
-// What X.660 allows at the start of an OBJECT IDENTIFIER, asked arc by arc: 0 to 2, under 0 and 1 up to 39, under
-// 0.0 the series A to Z as 1 to 26.
+// What X.660 allows at the start of an OBJECT IDENTIFIER, asked arc by arc: 0 to 2, under 0 and 1 up to 39,
+// under 0.0 the series A to Z as 1 to 26.
 class ArcRules {
 public:
     bool accept(uint64_t arc) {
@@ -45,7 +45,9 @@ private:
 using WideArc = unsigned __int128;  // the first two arcs together need 65 bits
 constexpr size_t kLongestSubidentifier = 10;
 
-constexpr WideArc joined_arcs(uint64_t first, uint64_t second) { return WideArc{first} * 40 + second; }
+constexpr WideArc joined_arcs(uint64_t first, uint64_t second) {
+    return WideArc{first} * 40 + second;
+}
 
 template <class Arc>
 constexpr size_t subidentifier_size(Arc arc) {

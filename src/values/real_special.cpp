@@ -67,7 +67,8 @@ int zeq_set_float_special_value(void* value, int size, uint32_t kind) {
 
 const char* zeq_get_float_special_kind_string(uint32_t kind, int underscore) {
     for (const Name& name : kNames) {
-        if (name.special == static_cast<RealSpecial>(kind)) return underscore & 0xFF ? name.word : name.notation;
+        if (name.special == static_cast<RealSpecial>(kind))
+            return underscore & 0xFF ? name.word : name.notation;
     }
     return nullptr;
 }

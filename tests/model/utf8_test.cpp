@@ -47,4 +47,33 @@ TEST(Utf8, CountsCharactersAndRefusesEverythingElse) {
     }
 }
 
+TEST(Utf8, CharactersReturnFromTheirOctets) {
+    struct Case {
+        uint32_t code;
+        std::string_view octets;
+    };
+    for (const auto& [code, octets] : {
+             Case{0x7F, "\x7F"},
+             Case{0x80, "\xC2\x80"},
+             Case{0x7FF, "\xDF\xBF"},
+             Case{0x800, "\xE0\xA0\x80"},
+             Case{0xFFFF, "\xEF\xBF\xBF"},
+             Case{0x10000, "\xF0\x90\x80\x80"},
+             Case{0x1FFFFF, "\xF7\xBF\xBF\xBF"},
+             Case{0x200000, "\xF8\x88\x80\x80\x80"},
+             Case{0x4000000, "\xFC\x84\x80\x80\x80\x80"},
+             Case{0x7FFFFFFF, "\xFD\xBF\xBF\xBF\xBF\xBF"},
+         }) {
+        uint8_t written[6];
+        const unsigned length = qorvun::intToUTF8Char(written, code);
+        EXPECT_EQ(std::string_view(reinterpret_cast<char*>(written), length), octets) << code;
+        const qorvun::Utf8Character read = qorvun::getUTF8CharAsUINT32(written);
+        EXPECT_EQ(read.code, code);
+        EXPECT_EQ(read.length, length);
+        EXPECT_EQ(qorvun::getUTF8CharAsUINT32({written, length - 1}).length, 0u) << "cut";
+    }
+    uint8_t unused[6];
+    EXPECT_EQ(qorvun::intToUTF8Char(unused, 0x80000000), 0u);
+}
+
 }  // namespace

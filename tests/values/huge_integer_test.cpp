@@ -76,14 +76,16 @@ TEST(HugeInteger, AddsAndSubtracts) {
 }
 
 TEST(HugeInteger, HasTheOrderOfItsValues) {
-    const Octets signedValues[] = {{0xFF, 0x00}, {0x80}, {0xFF}, {0x00}, {0x01}, {0x7F}, {0x00, 0x80}, {0x01, 0x00}};
+    const Octets signedValues[] = {{0xFF, 0x00}, {0x80}, {0xFF},       {0x00},
+                                   {0x01},       {0x7F}, {0x00, 0x80}, {0x01, 0x00}};
     const Octets unsignedValues[] = {{0x00}, {0x7F}, {0x80}, {0xFF}, {0x01, 0x00}, {0x80, 0x00}};
     const auto check = [](std::span<const Octets> ascending, bool isUnsigned) {
         for (size_t i = 0; i < ascending.size(); ++i) {
             for (size_t j = 0; j < ascending.size(); ++j) {
                 const Octets& a = ascending[i];
                 const Octets& b = ascending[j];
-                EXPECT_EQ(zeqCmpHugeInt(a.size(), a.data(), b.size(), b.data(), isUnsigned), (i > j) - (i < j))
+                EXPECT_EQ(zeqCmpHugeInt(a.size(), a.data(), b.size(), b.data(), isUnsigned),
+                          (i > j) - (i < j))
                     << i << " " << j;
             }
         }
@@ -118,8 +120,9 @@ TEST(HugeInteger, HasADecimalText) {
     EXPECT_EQ(decimal({0x80, 0, 0, 0, 0, 0, 0, 0}, false), "-9223372036854775808");
     EXPECT_EQ(decimal({0x80, 0, 0, 0, 0, 0, 0, 0, 0}, false), "-2361183241434822606848");
     // 10^38: two groups of zeros.
-    EXPECT_EQ(decimal({0x4B, 0x3B, 0x4C, 0xA8, 0x5A, 0x86, 0xC4, 0x7A, 0x09, 0x8A, 0x22, 0x40, 0, 0, 0, 0}, true),
-              "1" + std::string(38, '0'));
+    EXPECT_EQ(
+        decimal({0x4B, 0x3B, 0x4C, 0xA8, 0x5A, 0x86, 0xC4, 0x7A, 0x09, 0x8A, 0x22, 0x40, 0, 0, 0, 0}, true),
+        "1" + std::string(38, '0'));
 }
 
 // The remainders of the digits by two small numbers are those of the octets.

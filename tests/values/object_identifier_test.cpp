@@ -27,10 +27,14 @@ TEST(ObjectIdentifier, ContentsAndTextsBecomeEachOther) {
              Case{{0x28}, Absolute, "1.0", "{ 1 0 }"},
              Case{{0x50}, Absolute, "2.0", "{ 2 0 }"},
              Case{{0x00, 0x1A}, Absolute, "0.0.26", "{ 0 0 26 }"},
-             Case{{0x82, 0x80, 0x80, 0x80, 0x80, 0x80, 0x80, 0x80, 0x80, 0x4F}, Absolute,
-                  "2.18446744073709551615", "{ 2 18446744073709551615 }"},
+             Case{{0x82, 0x80, 0x80, 0x80, 0x80, 0x80, 0x80, 0x80, 0x80, 0x4F},
+                  Absolute,
+                  "2.18446744073709551615",
+                  "{ 2 18446744073709551615 }"},
              Case{{0xC2, 0x7B, 0x03, 0x02}, Relative, "8571.3.2", "{ 8571 3 2 }"},
-             Case{{0x81, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0x7F}, Relative, "18446744073709551615",
+             Case{{0x81, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0x7F},
+                  Relative,
+                  "18446744073709551615",
                   "{ 18446744073709551615 }"},
          }) {
         SCOPED_TRACE(c.dotted);
@@ -60,10 +64,13 @@ TEST(ObjectIdentifier, BadContentsHaveNoText) {
              Case{{0x2A, 0x81}, Absolute, OidResult::BadContents},
              Case{{0x82, 0x80, 0x80, 0x80, 0x80, 0x80, 0x80, 0x80, 0x80, 0x50}, Absolute, OidResult::BadArc},
              Case{{0x82, 0x80, 0x80, 0x80, 0x80, 0x80, 0x80, 0x80, 0x80, 0x00}, Relative, OidResult::BadArc},
-             Case{{0x80, 0x80, 0x80, 0x80, 0x80, 0x80, 0x80, 0x80, 0x80, 0x80, 0x80, 0x01}, Relative, OidResult::BadArc},
+             Case{{0x80, 0x80, 0x80, 0x80, 0x80, 0x80, 0x80, 0x80, 0x80, 0x80, 0x80, 0x01},
+                  Relative,
+                  OidResult::BadArc},
          }) {
         TextRoom text({});
-        EXPECT_EQ(write_oid_text(c.contents, c.kind, Dotted, text), c.result) << testing::PrintToString(c.contents);
+        EXPECT_EQ(write_oid_text(c.contents, c.kind, Dotted, text), c.result)
+            << testing::PrintToString(c.contents);
     }
 }
 

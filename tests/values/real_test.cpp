@@ -202,9 +202,9 @@ TEST(ContentsText, TellsFormValueAndProblems) {
 }
 
 TEST(StoredRealTexts, HaveOneOrder) {
-    const char* const ascending[] = {"MINUS_INFINITY", "-1E300", "-10",  "-2",   "-0.5", "-0", "0.0",
-                                     "0.001",          "0.01",   "1.49", "1.5",  "2",    "10", "12",
-                                     "99999",          "1E5",    "1200000",      "PLUS_INFINITY"};
+    const char* const ascending[] = {
+        "MINUS_INFINITY", "-1E300", "-10", "-2", "-0.5", "-0",    "0.0", "0.001",   "0.01",
+        "1.49",           "1.5",    "2",   "10", "12",   "99999", "1E5", "1200000", "PLUS_INFINITY"};
     const int count = std::size(ascending);
     for (int i = 0; i < count; ++i) {
         for (int j = 0; j < count; ++j) {
