@@ -5,6 +5,7 @@
 // application releases them piece by piece; each is recorded until the value is complete.
 #pragma once
 
+#include <algorithm>
 #include <cstring>
 #include <span>
 #include <type_traits>
@@ -69,12 +70,16 @@ public:
         items_[size_++] = item;
     }
     void append(const T* items, size_t count) {
-        if (count > capacity_ - size_) reserve(size_ + count > 2 * capacity_ ? size_ + count : 2 * capacity_);
+        reserve_more(count);
         if (count) memcpy(items_ + size_, items, count * sizeof(T));
         size_ += count;
     }
+    // Room behind the last item, growing by doubling.
+    void reserve_more(size_t count) {
+        if (count > capacity_ - size_) reserve(std::max(size_ + count, 2 * capacity_));
+    }
     void resize(size_t size) {
-        if (size > capacity_) reserve(size);
+        if (size > capacity_) reserve_more(size - size_);
         size_ = size;
     }
     void reserve(size_t capacity) {

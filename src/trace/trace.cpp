@@ -1,0 +1,175 @@
+#include "trace/trace.h"
+
+#include <algorithm>
+#include <cinttypes>
+
+#include "core/work_text.h"
+#include "values/huge_integer.h"
+#include "values/object_identifier.h"
+
+namespace qorvun {
+
+struct TraceState {
+    TraceOrder order;
+    TraceRecord* waiting = nullptr;  // the line to be printed first
+};
+
+void open_trace(World& world, TraceOrder order) { world.trace = new_work<TraceState>(world, order); }
+
+void output_line(World& world, const TraceRecord& line) {
+    if (world.trace->order == TraceOrder::AtOnce) return zeqtrace(world, line);
+    auto* kept = new_work<TraceRecord>(world, line);
+    if (!line.levels.empty()) {
+        auto* levels = static_cast<TraceLevel*>(work_room(world, line.levels.size_bytes()));
+        std::ranges::copy(line.levels, levels);
+        kept->levels = {levels, line.levels.size()};
+    }
+    kept->next = world.trace->waiting;
+    world.trace->waiting = kept;
+}
+
+void close_trace(World& world) {
+    if (!world.trace) return;
+    const TraceRecord* line = world.trace->waiting;
+    world.trace = nullptr;  // a printer that fails isn't called again
+    for (; line; line = line->next) zeqtrace(world, *line);
+}
+
+void zeqtrace(World& world, const TraceRecord& line) {
+    if (line.kind == TraceRecord::Kind::EndOfContents) {
+        zeqPrint(world.record, "%*s\n", static_cast<int>(2 * line.nestedLevel + 3), "EOC");
+        return;
+    }
+    if (line.kind == TraceRecord::Kind::Text) {
+        zeqPrint(world.record, "%s", line.text);
+        return;
+    }
+    using Printer = int (*)(ZeqGlobal*, TraceRecord*);
+    const Printer printers[] = {zeqPrintBerValueFp, zeqPrintPerValueFp, zeqPrintPerValueFp,  zeqPrintBerValueFp,
+                                nullptr,            zeqPrintXerValueFp, zeqPrintXerValueFp,  zeqPrintBerValueFp,
+                                zeqPrintEXERValueFp, zeqPrintOerValueFp, zeqPrintOerValueFp, zeqPrintJsonValueFp,
+                                zeqPrintPerValueFp, zeqPrintPerValueFp};
+    const uint32_t rules = world.record->encodingRules;
+    const Printer print = rules < std::size(printers) ? printers[rules] : nullptr;
+    if (!print) fail(world, Row::TracingNotLinked);
+    print(world.record, const_cast<TraceRecord*>(&line));
+}
+
+// ---- texts of values
+
+namespace {
+
+constexpr std::string_view kCut = " ...";
+
+// Units that a line shows of `count`; an application that sets no width gets them all.
+uint64_t shown(const World& world, uint64_t count, uint64_t digitsEach) {
+    const auto width = static_cast<uint64_t>(std::max<int64_t>(world.record->lineWidth, 0));
+    return width ? std::min(count, width / digitsEach) : count;
+}
+
+void add_hex(WorkText& text, std::span<const uint8_t> octets) {
+    constexpr char digits[] = "0123456789abcdef";
+    for (const uint8_t octet : octets) {
+        const char pair[] = {digits[octet >> 4], digits[octet & 0xF]};
+        text.add({pair, 2});
+    }
+}
+
+void add_octets(const World& world, WorkText& text, std::span<const uint8_t> octets) {
+    const uint64_t count = shown(world, octets.size(), 2);
+    add_hex(text, octets.first(count));
+    if (count < octets.size()) text.add(kCut);
+}
+
+}  // namespace
+
+const char* trace_number(World& world, int64_t value) {
+    WorkText text(world);
+    text.print("%" PRId64, value);
+    return text.c_str();
+}
+
+const char* trace_number(World& world, uint64_t value) {
+    WorkText text(world);
+    text.print("%" PRIu64, value);
+    return text.c_str();
+}
+
+const char* trace_octets(World& world, std::span<const uint8_t> octets) {
+    if (octets.empty()) return "<no content>";
+    WorkText text(world);
+    text.add("0x");
+    add_octets(world, text, octets);
+    return text.c_str();
+}
+
+const char* trace_bits(World& world, std::span<const uint8_t> octets, unsigned unusedBits) {
+    if (octets.empty()) return "<no content>";
+    WorkText text(world);
+    text.print("0x%02x", unusedBits);
+    add_octets(world, text, octets);
+    return text.c_str();
+}
+
+const char* trace_wide_characters(World& world, const void* characters, uint64_t count, unsigned width) {
+    if (count == 0) return "<no content>";
+    WorkText text(world);
+    text.add("0x");
+    const uint64_t fitting = shown(world, count, 2 * width);
+    const auto* at = static_cast<const uint8_t*>(characters);
+    for (uint64_t i = 0; i < fitting; ++i, at += width)
+        text.print("%0*" PRIx64, static_cast<int>(2 * width), zeq_get_uint(at, width));
+    if (fitting < count) text.add(kCut);
+    return text.c_str();
+}
+
+const char* trace_characters(World& world, const char* characters, uint64_t length) {
+    const uint64_t fitting = shown(world, length, 1);
+    WorkText text(world);
+    text.add("\"");
+    for (uint64_t i = 0; i < fitting; ++i) {
+        const char c = characters[i];
+        text.add(1, c >= 0x20 && c < 0x7F ? c : '?');
+    }
+    if (fitting < length) text.add(kCut);
+    text.add("\"");
+    return text.c_str();
+}
+
+const char* trace_arcs(World& world, std::span<const uint64_t> arcs) {
+    constexpr size_t kMost = 20;
+    WorkText text(world);
+    text.add("{");
+    for (const uint64_t arc : arcs.first(arcs.size() > kMost ? kMost - 1 : arcs.size())) text.print(" %" PRIu64, arc);
+    if (arcs.size() > kMost) text.add(kCut);
+    text.add(" }");
+    return text.c_str();
+}
+
+const char* trace_encoded_oid(World& world, std::span<const uint8_t> contents, bool relative) {
+    const OidKind kind = relative ? OidKind::Relative : OidKind::Absolute;
+    TextRoom measured({});
+    write_oid_text(contents, kind, OidNotation::Braces, measured);
+    auto* text = static_cast<char*>(allcWork(world, measured.size() + 1));
+    TextRoom room({text, measured.size()});
+    const bool valid = write_oid_text(contents, kind, OidNotation::Braces, room) == OidResult::Success;
+    return valid ? text : trace_octets(world, contents);
+}
+
+const char* trace_real(World& world, bool negative, std::span<const uint8_t> mantissa, int64_t exponent) {
+    constexpr size_t kLongestInDecimal = 128;
+    if (mantissa.empty()) return "0";
+    WorkText text(world);
+    if (negative) text.add("-");
+    if (mantissa.size() > kLongestInDecimal) {
+        text.add("0x");
+        add_octets(world, text, mantissa);
+    } else {
+        char room[decimal_room(kLongestInDecimal)];
+        text.add(write_huge_decimal(mantissa, true, room));
+    }
+    text.print(" * 2^%" PRId64, exponent);
+    return text.c_str();
+}
+
+}  // namespace qorvun
