@@ -1,4 +1,5 @@
-// One line of a BER trace: the component, each identifier with its length, the type, and the value below them.
+// One line of a BER trace: the component, each identifier with its length, the type, and the value below
+// them.
 #include "core/work_text.h"
 #include "model/names.h"
 #include "qorvun/link.h"
@@ -58,7 +59,9 @@ int zeqPrintBerValue(ZeqGlobal* record, TraceRecord* line) {
         out.add("\n");
         out.add(2 * outer + indent + 2, ' ');
         constexpr std::pair<std::string_view, std::string_view> words[] = {
-            {"PLUS_INFINITY", "PLUS-INFINITY"}, {"MINUS_INFINITY", "MINUS-INFINITY"}, {"NOT_A_NUMBER", "NOT-A-NUMBER"}};
+            {"PLUS_INFINITY", "PLUS-INFINITY"},
+            {"MINUS_INFINITY", "MINUS-INFINITY"},
+            {"NOT_A_NUMBER", "NOT-A-NUMBER"}};
         std::string_view text = line->text;
         for (const auto& [stored, shown] : words)
             if (text == stored) text = shown;

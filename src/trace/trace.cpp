@@ -4,6 +4,7 @@
 #include <cinttypes>
 
 #include "core/work_text.h"
+#include "model/fields.h"
 #include "values/huge_integer.h"
 #include "values/object_identifier.h"
 
@@ -14,7 +15,9 @@ struct TraceState {
     TraceRecord* waiting = nullptr;  // the line to be printed first
 };
 
-void open_trace(World& world, TraceOrder order) { world.trace = new_work<TraceState>(world, order); }
+void open_trace(World& world, TraceOrder order) {
+    world.trace = new_work<TraceState>(world, order);
+}
 
 void output_line(World& world, const TraceRecord& line) {
     if (world.trace->order == TraceOrder::AtOnce) return zeqtrace(world, line);
@@ -45,10 +48,10 @@ void zeqtrace(World& world, const TraceRecord& line) {
         return;
     }
     using Printer = int (*)(ZeqGlobal*, TraceRecord*);
-    const Printer printers[] = {zeqPrintBerValueFp, zeqPrintPerValueFp, zeqPrintPerValueFp,  zeqPrintBerValueFp,
-                                nullptr,            zeqPrintXerValueFp, zeqPrintXerValueFp,  zeqPrintBerValueFp,
-                                zeqPrintEXERValueFp, zeqPrintOerValueFp, zeqPrintOerValueFp, zeqPrintJsonValueFp,
-                                zeqPrintPerValueFp, zeqPrintPerValueFp};
+    const Printer printers[] = {
+        zeqPrintBerValueFp, zeqPrintPerValueFp,  zeqPrintPerValueFp, zeqPrintBerValueFp,  nullptr,
+        zeqPrintXerValueFp, zeqPrintXerValueFp,  zeqPrintBerValueFp, zeqPrintEXERValueFp, zeqPrintOerValueFp,
+        zeqPrintOerValueFp, zeqPrintJsonValueFp, zeqPrintPerValueFp, zeqPrintPerValueFp};
     const uint32_t rules = world.record->encodingRules;
     const Printer print = rules < std::size(printers) ? printers[rules] : nullptr;
     if (!print) fail(world, Row::TracingNotLinked);
@@ -140,7 +143,8 @@ const char* trace_arcs(World& world, std::span<const uint64_t> arcs) {
     constexpr size_t kMost = 20;
     WorkText text(world);
     text.add("{");
-    for (const uint64_t arc : arcs.first(arcs.size() > kMost ? kMost - 1 : arcs.size())) text.print(" %" PRIu64, arc);
+    for (const uint64_t arc : arcs.first(arcs.size() > kMost ? kMost - 1 : arcs.size()))
+        text.print(" %" PRIu64, arc);
     if (arcs.size() > kMost) text.add(kCut);
     text.add(" }");
     return text.c_str();

@@ -1,0 +1,73 @@
+// Tag words and identifier octets (X.690 8.1.2).
+//
+// The control table holds a tag in 16 bits: the class in the two highest, the number below them.
+#pragma once
+
+#include <cstdint>
+
+#include "model/type.h"
+
+namespace qorvun {
+
+constexpr uint16_t universal(unsigned number) {
+    return static_cast<uint16_t>(number);
+}
+constexpr uint16_t tag_class(uint16_t tag) {
+    return tag >> 14;
+}
+constexpr uint16_t tag_number(uint16_t tag) {
+    return tag & 0x3FFF;
+}
+
+constexpr uint16_t kBitStringTag = universal(3);
+constexpr uint16_t kOctetStringTag = universal(4);
+
+constexpr uint8_t kConstructed = 0x20;
+constexpr uint8_t kLongForm = 0x1F;
+constexpr uint8_t kIndefinite = 0x80;
+
+constexpr uint8_t first_octet(uint16_t tag, bool constructed) {
+    const unsigned number = tag_number(tag) < kLongForm ? tag_number(tag) : kLongForm;
+    return static_cast<uint8_t>(tag_class(tag) << 6 | (constructed ? kConstructed : 0) | number);
+}
+
+// Writes the identifier in front of `at`, which has room for three octets.
+inline uint8_t* encode_tag(uint8_t* at, uint16_t tag, bool constructed) {
+    const unsigned number = tag_number(tag);
+    if (number >= kLongForm) {
+        *--at = number & 0x7F;
+        if (number > 0x7F) *--at = static_cast<uint8_t>(0x80 | number >> 7);
+    }
+    *--at = first_octet(tag, constructed);
+    return at;
+}
+
+// Writes length octets in front of `at`, which has room for nine octets.
+inline uint8_t* zeq_encode_length(uint8_t* at, uint64_t length) {
+    if (length < 0x80) {
+        *--at = static_cast<uint8_t>(length);
+        return at;
+    }
+    const uint8_t* const end = at;
+    for (; length; length >>= 8) *--at = static_cast<uint8_t>(length);
+    const auto octets = static_cast<uint8_t>(end - at);
+    *--at = static_cast<uint8_t>(0x80 | octets);
+    return at;
+}
+
+// Whether the contents of a kind are other values. Strings may also be constructed, when they are segmented.
+inline bool constructed_kind(Kind kind) {
+    switch (traits_of(kind).family) {
+        case Family::Components:
+        case Family::Choice:
+        case Family::SetOf:
+        case Family::SequenceOf:
+        case Family::Any:
+        case Family::OpenType:
+            return true;
+        default:
+            return false;
+    }
+}
+
+}  // namespace qorvun
