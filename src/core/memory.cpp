@@ -5,16 +5,13 @@
 namespace qorvun {
 
 void* mallocCall(World& world, uint64_t size) {
-    // The default hooks and those of older applications take two arguments; the third is the zero flag.
-    using Hook = void* (*)(ZeqGlobal*, uint64_t, int);
-    void* memory =
-        reinterpret_cast<Hook>(reinterpret_cast<void*>(world.record->getMemory))(world.record, size, 0);
+    void* memory = zeqMalloc(world.record, size);
     if (!memory) fail(world, Row::OutOfMemory, size);
     return memory;
 }
 
 void free_call(World& world, void* address) {
-    world.record->freeMemory(world.record, address);
+    zeqFree(world.record, address);
 }
 
 void restore_memory_hooks(World& world) {

@@ -1,0 +1,12 @@
+// Giving back decoded values.
+#pragma once
+
+#include "core/world.h"
+
+namespace qorvun {
+
+// Whether decoders under the rules in force leave the octets of such a value in the input and let the value
+// point there. They are the application's: a release leaves them alone, so a copy must point there, too.
+bool octets_in_input(const World& world, const TypeRef& type);
+
+}  // namespace qorvun
