@@ -111,10 +111,18 @@ void* decoded_room(World& world, uint64_t size) {
     return piece;
 }
 
+void release_when_complete(World& world, void* piece) {
+    if (!world.decoded.userNext)
+        world.call.spentPieces = new_work<SpentPiece>(world, world.call.spentPieces, piece);
+}
+
 uint64_t dclosOut(World& world) {
     const DecodedPieces& decoded = world.decoded;
     const uint64_t used = decoded.userNext ? std::min(decoded.used, decoded.userSize) : decoded.used;
     forget_pieces(world);
+    for (const SpentPiece* spent = world.call.spentPieces; spent; spent = spent->next)
+        free_call(world, spent->piece);
+    world.call.spentPieces = nullptr;
     return used;
 }
 

@@ -125,6 +125,14 @@ inline void* dallcOut(World& world, uint64_t size) {
     return memset(decoded_room(world, size), 0, size);
 }
 
+// A piece that the complete value won't need. It is released then, not now, so that every recorded piece
+// stays valid.
+struct SpentPiece {
+    SpentPiece* next;
+    void* piece;
+};
+void release_when_complete(World& world, void* piece);
+
 // The value is complete: its pieces belong to the application. Returns the octets they take.
 uint64_t dclosOut(World& world);
 // Releases the pieces recorded since there were `count`.

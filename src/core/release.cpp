@@ -11,7 +11,7 @@ namespace qorvun {
 bool octets_in_input(const World& world, const TypeRef& type) {
     constexpr uint64_t kByTypeIndex = 0x2, kOwnObjects = 0x4;
     const ZeqGlobal& record = *world.record;
-    if (!refers_to_input(type.record()) || record.decodingFlags & COMPRESS ||
+    if (!refers_to_input(type.record()) || world.call.inputIsTemporary || record.decodingFlags & COMPRESS ||
         (record.internalFlags & (kByTypeIndex | kOwnObjects)) == (kByTypeIndex | kOwnObjects))
         return false;
     switch (record.encodingRules) {

@@ -51,10 +51,12 @@ struct DecodedPieces {
 
 // ---- the running call
 
-struct Follow;          // core/element_sink.h
-struct ResolverScope;   // opentypes/
-struct ContainedValue;  // opentypes/
-struct TraceState;      // trace/
+struct Follow;           // core/element_sink.h
+struct SpentPiece;       // core/memory.h
+struct ReferencedField;  // opentypes/relations.cpp
+struct ScopeInfo;        // opentypes/relations.cpp
+struct ContainedString;  // opentypes/contained.cpp
+struct TraceState;       // trace/
 
 // What a call was asked for; an inner call sets its own and puts the outer one's back.
 struct CallMode {
@@ -75,7 +77,19 @@ struct CallState {
     const ContextFrame* errorContext = nullptr;  // innermost
     uint32_t constructedDepth = 0;
     uint32_t seqSetDepth = 0;
-    Follow* follows = nullptr;  // addresses to correct when an array that is still growing moves
+    Follow* follows = nullptr;          // addresses to correct when an array that is still growing moves
+    SpentPiece* spentPieces = nullptr;  // of the decoded value, to be released once that is complete
+
+    // Decoding: whether values may refer to the input instead of copying it, and whether one did.
+    bool inputIsTemporary = false;
+    bool inputReferenced = false;
+
+    // Open types and contained values; the lists begin with the newest record.
+    ScopeInfo* currentScope = nullptr;
+    ReferencedField* referencedFields = nullptr;  // of the current scope
+    ScopeInfo* firstWaiting = nullptr;            // closed scopes whose open types wait for the message's end
+    ScopeInfo* lastWaiting = nullptr;
+    ContainedString* containedStrings = nullptr;  // to be cleared after the constraint check
 };
 
 // ---- linked rules and services

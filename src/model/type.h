@@ -96,6 +96,11 @@ inline bool constrained(const TypeRecord& type) {
 inline bool has_lower_bound(const TypeRecord& type) {
     return type.flags & 0x0080;
 }
+// Components inside such a type are told apart, by component relation constraints, from those of its other
+// values.
+inline bool numbers_scope(const TypeRecord& type) {
+    return type.flags & 0x0300;
+}
 inline bool has_additions(const TypeRecord& type) {
     return type.flags & 0x0800;
 }

@@ -8,6 +8,8 @@
 
 namespace qorvun {
 
+// ---- DEFAULT values
+
 // Puts DEFAULT values into absent components. Canonical PER refuses a component that was sent with its
 // DEFAULT.
 void zeq_setDEFAULT(World& world, const ValueRef& value);
@@ -15,28 +17,49 @@ void zeq_setDEFAULT(World& world, const ValueRef& value);
 // Whether a component holds its DEFAULT value.
 bool equals_default(World& world, const Component& component);
 
-// Reports each mandatory extension addition, or member of an addition group, that is missing although a later
-// addition is there. `unknownAdditions`: additions beyond the known ones were met.
+// ---- missing components; each is reported by name
+
+// Mandatory components of the root that did not come: in a SEQUENCE, all from index `next` on; in a SET,
+// those whose bit in `came` is clear (of component i: bit i % 64 of word i / 64).
+void check_root(World& world, Frame& frame, const ValueRef& value, unsigned next);
+void check_root(World& world, Frame& frame, const ValueRef& value, std::span<const uint64_t> came);
+
+// Mandatory members of an addition group of which another member is there.
+void check_groups(World& world, Frame& frame, const ValueRef& value);
+
+// The same, and mandatory additions that are missing although a later one is there. `unknownAdditions`:
+// additions beyond the known ones were met.
 void check_additions(World& world, Frame& frame, const ValueRef& value, bool unknownAdditions = false);
 
-// Reports each mandatory component of the root that is missing from index `first` on.
-void check_root(World& world, Frame& frame, const ValueRef& value, unsigned first = 0);
+// ---- extensions that this version doesn't know, kept as they came so that they can be relayed
 
-// Extensions that this version doesn't know, kept as they came so that they can be relayed. Every rule family
-// keeps encodings of its own, in the component that relay_holder() finds.
+// Every rule family keeps encodings of its own, in the component or alternative that relay_holder() finds.
+
+// Collects the complete encodings that a SET or SEQUENCE brings, and stores them in its holder at the end.
 class RelayedExtensions {
 public:
-    // For decoding: collects complete encodings, and stores them in the holder at the end.
-    RelayedExtensions(World& world, const ValueSlot& holder);
-    uint8_t* add(uint64_t octets);  // room for one encoding
-    void finish();
-    // For encoding: the encodings in the order in which they came.
+    // `value` is the SET or SEQUENCE.
+    RelayedExtensions(World& world, const ValueRef& value)
+        : world_(world), value_(value), encodings_(world) {}
+
+    uint8_t* add(uint64_t octets);  // room for one encoding, which the application gets
+
+    // The holder also keeps a bit for each unknown addition. Without a map all of them are there.
+    void finish() { finish({nullptr, encodings_.size(), 0}); }
+    void finish(const StringView& map);
+
+    // For encoding: what a present holder keeps, in the order in which it came; of a CHOICE, one encoding.
     static std::span<const DataBuffer> kept(World& world, const ValueRef& holder);
 
 private:
     World& world_;
-    ValueSlot holder_;
+    ValueRef value_;
     WorkVec<DataBuffer> encodings_;
 };
+
+// Makes the holder the chosen alternative of a CHOICE, and gives the room for the encoding. `id` is the tag
+// or index by which the rules tell alternatives apart; relayed_id() gives it back.
+uint8_t* relay_alternative(World& world, const ValueRef& choice, uint64_t id, uint64_t octets);
+uint64_t relayed_id(const ValueRef& holder);
 
 }  // namespace qorvun

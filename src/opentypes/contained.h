@@ -1,7 +1,10 @@
 // Strings that hold the encoding of another value, which may be under rules of its own.
 //
 // Contained values are coded by the ordinary dispatch, on the same world: the outer call's state is set aside
-// and comes back afterwards. Their memory belongs to the outer call.
+// and comes back afterwards. Their memory belongs to the outer call. A codec's entry sees from
+// `world.mode.nestedCall` that it codes a part of another value. A decoder then leaves its pieces recorded,
+// checks no constraints and decodes no waiting open types; an encoder hands over its output in work memory
+// (Output::close_nested). Both leave their work memory to the outer call (CallPlan::leavesRecords).
 #pragma once
 
 #include <span>
@@ -11,15 +14,32 @@
 
 namespace qorvun {
 
-// Decodes one encoding as a part of the running call. Returns the octets it took; a failure ends the call.
+// ---- decoding
+
+// True when the contents of the string are to be decoded, and not to be kept as a string.
+inline bool decodes_contained(const World& world, const ContainedRef& contained) {
+    constexpr uint64_t kKeepContained = 0x20;
+    return contained.has_decoded() && !(world.record->internalFlags & kKeepContained);
+}
+
+// Decodes the contents of a string and stores the value beside it. `contents` are the string's bits or
+// octets, in the input or in work memory; the string itself is stored for the constraint check only.
+void zeqDecodeContainedType(World& world, const ValueRef& contained, const StringView& contents);
+
+// After the constraint check, outside of nested calls: clears the strings whose contents were decoded.
+void zeqCloseDecodeContaining(World& world);
+
+// Decodes one encoding as a part of the running call. Rules kNone: those in force. Returns the octets it
+// took; a failure ends the call, or leaves `value` NULL when the call prints its messages and goes on.
 uint64_t zeqDecodeInternalType(World& world, uint64_t rules, int pdunum, std::span<const uint8_t> encoding,
                                void** value);
 
-// Decodes the contents of the string just decoded, of `count` bits or octets, and stores the value beside it.
-// The string stays for the constraint check, or is cleared.
-void zeqDecodeContainedType(World& world, const ValueRef& contained);
-// After the constraint check: clears the strings whose contained values were decoded.
-void zeqCloseDecodeContaining(World& world);
+// ---- encoding
+
+// True when the string is to be made from the contained value: that is there, and the string is not.
+inline bool encodes_contained(const ContainedRef& contained) {
+    return contained.has_decoded() && *contained.decoded_slot() && !contained.string().data_pointer();
+}
 
 // The encoding of the contained value, in work memory, and its unused bits. The value itself is not touched.
 struct ContainedEncoding {
@@ -27,10 +47,5 @@ struct ContainedEncoding {
     unsigned unusedBits = 0;
 };
 ContainedEncoding zeqEncodeContainedType(World& world, const ValueRef& contained);
-
-// True when the string is to be made from the contained value: that is there, and the string is not.
-inline bool encodes_contained(const ContainedRef& contained) {
-    return contained.has_decoded() && *contained.decoded_slot() && !contained.string().data_pointer();
-}
 
 }  // namespace qorvun

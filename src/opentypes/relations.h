@@ -4,6 +4,9 @@
 // open type asks which PDU its contents are: the referenced value is looked up in the information object set.
 // When the component that selects comes later in the message, the open type stays encoded and waits until the
 // message is complete.
+//
+// Decoders call in here whatever their flags are: unless open types are decoded automatically, nothing
+// happens and no PDU is known.
 #pragma once
 
 #include "core/call.h"
@@ -11,34 +14,39 @@
 
 namespace qorvun {
 
-// Open around the components of a SET, SEQUENCE or CHOICE while open types are decoded automatically.
+// Open around the components of a SET, SEQUENCE or CHOICE that is being decoded.
 class RelationScope {
 public:
-    RelationScope(World& world, const TypeRef& type) : world_(world), type_(type) {
-        if (world.mode.callFlags & AUTOMATIC_ENCDEC) zeqNewScopeInfo(world, type);
+    RelationScope(World& world, const TypeRef& type)
+        : world_(world), open_(numbers_scope(type.record()) && world.mode.callFlags & AUTOMATIC_ENCDEC) {
+        if (open_) zeqNewScopeInfo(world, type.record());
     }
     ~RelationScope() {
-        if (world_.mode.callFlags & AUTOMATIC_ENCDEC) zeqEndScopeInfo(world_, type_);
+        if (open_) zeqEndScopeInfo(world_);
     }
     RelationScope(const RelationScope&) = delete;
     RelationScope& operator=(const RelationScope&) = delete;
 
 private:
-    static void zeqNewScopeInfo(World& world, const TypeRef& type);
-    static void zeqEndScopeInfo(World& world, const TypeRef& type);
+    static void zeqNewScopeInfo(World& world, const TypeRecord& type);
+    static void zeqEndScopeInfo(World& world);
 
     World& world_;
-    TypeRef type_;
+    bool open_;
 };
 
-// Notes a decoded component that a relation refers to. Its place may still move: it is followed.
+// Notes a decoded component or alternative that a relation refers to: one for which referenced(field) is
+// true. `component` lies in its parent; its place may still move.
 void zeqNewReferenced(World& world, const FieldRecord& field, const ValueRef& component);
 
-// The PDU that an open type holds; 0 when that isn't known. What can still become known is remembered, with
-// the path to it, for zeqDecodeRestOfOpenType.
+// The PDU that an open type holds. When that isn't known the answer is 0: the decoder keeps the encoding in
+// the open type, whose place may still move. What can become known is remembered, with the path to it.
 int open_type_pdu(World& world, const ValueRef& openType);
 
-// After the whole message: decodes the open types that waited.
+// Stores what was decoded at once: the PDU number and the value, without an encoding.
+void store_decoded(World& world, const ValueRef& openType, int pdunum, void* decoded);
+
+// After the whole message, outside of nested calls: decodes the open types that waited.
 void zeqDecodeRestOfOpenType(World& world);
 
 }  // namespace qorvun
