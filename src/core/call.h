@@ -37,6 +37,18 @@ int run_call(World& world, const CallPlan& plan, Body&& body) {
         world, plan, [](World& w, void* state) -> int { return (*static_cast<Plain*>(state))(w); }, &body);
 }
 
+// For exported functions that walks call too: what the body raises passes on while a call runs on the world,
+// and becomes the function's failure value outside one.
+template <class Result, class Body>
+Result pass_in_call(World& world, Result failure, Body&& body) {
+    try {
+        return body();
+    } catch (const Raised&) {
+        if (world.callDepth) throw;
+        return failure;
+    }
+}
+
 // Whether a service without call flags of its own traps faults.
 inline bool services_trap(const World& world) {
     return !((world.record->encodingFlags | world.record->decodingFlags) & NOTRAPPING);

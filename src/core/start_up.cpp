@@ -64,7 +64,7 @@ constexpr uint16_t kLayoutVersion = 15;
 World* allocate_world(ZeqGlobal* record) {
     void* memory = record->mallocFn(sizeof(World));
     if (!memory) return nullptr;
-    auto* world = new (memory) World;
+    auto* world = new (memory) World();  // clears what applications see of it
     world->record = record;
     record->runtimeContext = world;
     return world;

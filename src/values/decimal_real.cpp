@@ -3,19 +3,13 @@
 #include "values/decimal_real.h"
 
 #include <charconv>
+#include <cmath>
 #include <limits>
 
-#include "values/real_special.h"
+#include "values/decimal_fields.h"
 
 namespace qorvun {
 namespace {
-
-constexpr bool is_digit(char c) {
-    return c >= '0' && c <= '9';
-}
-constexpr bool is_mark(char c) {
-    return c == '.' || c == ',';
-}
 
 struct Scan {
     DecimalReal real;
@@ -25,7 +19,7 @@ struct Scan {
     bool exponentSign = false;
     bool exponentDigits = false;
     bool exponentOverflow = false;
-    size_t end = 0;  // the first character that doesn't belong to the number
+    bool complete = false;  // nothing follows the number
 };
 
 // Sets apart the significant digits of "00012.3400".
@@ -63,62 +57,57 @@ void take_exponent(std::string_view digits, bool negative, Scan& scan) {
 
 enum class Blanks { Leading, Anywhere };
 
+void skip_blanks(std::string_view& text) {
+    while (take(text, ' ')) {
+    }
+}
+
 Scan scan_decimal(std::string_view text, Blanks blanks) {
     Scan scan;
-    size_t at = 0;
-    const auto more = [&] { return at < text.size(); };
-    const auto skip_blanks = [&] {
-        while (more() && text[at] == ' ') ++at;
-    };
     const auto skip_inner_blanks = [&] {
-        if (blanks == Blanks::Anywhere) skip_blanks();
-    };
-    const auto take_digits = [&] {
-        const size_t start = at;
-        while (more() && is_digit(text[at])) ++at;
-        return text.substr(start, at - start);
+        if (blanks == Blanks::Anywhere) skip_blanks(text);
     };
     const auto take_sign = [&](bool& negative) {
-        if (!more() || (text[at] != '-' && text[at] != '+')) return false;
-        negative = text[at++] == '-';
+        negative = text.starts_with('-');
+        if (!take(text, '-') && !take(text, '+')) return false;
         skip_inner_blanks();
         return true;
     };
+    const auto take_digit_run = [&] {
+        const std::string_view digits = text.substr(0, digit_run(text));
+        text.remove_prefix(digits.size());
+        return digits;
+    };
 
-    skip_blanks();
+    skip_blanks(text);
     take_sign(scan.real.negative);
-    const size_t start = at;
-    take_digits();
-    if (more() && is_mark(text[at])) {
-        ++at;
-        take_digits();
-    }
-    take_mantissa(text.substr(start, at - start), scan);
+    const std::string_view mantissa = text;
+    take_digit_run();
+    if (take(text, '.') || take(text, ',')) take_digit_run();
+    take_mantissa(mantissa.substr(0, mantissa.size() - text.size()), scan);
 
     skip_inner_blanks();
-    if (more() && (text[at] == 'E' || text[at] == 'e')) {
+    if (take(text, 'E') || take(text, 'e')) {
         scan.exponent = true;
-        ++at;
         skip_inner_blanks();
         bool negative = false;
         scan.exponentSign = take_sign(negative);
-        const std::string_view digits = take_digits();
+        const std::string_view digits = take_digit_run();
         scan.exponentDigits = !digits.empty();
         if (scan.exponentDigits) take_exponent(digits, negative, scan);
         skip_inner_blanks();
     }
-    scan.end = at;
+    scan.complete = text.empty();
     return scan;
 }
 
 RealFault fault_of(const Scan& scan, std::string_view text) {
     if (text.find_first_not_of(' ') == text.npos) return RealFault::Empty;
-    const bool complete = scan.end == text.size();
     if (scan.exponent && !scan.exponentSign && !scan.exponentDigits) {
-        return complete ? RealFault::NoExponent : RealFault::Invalid;
+        return scan.complete ? RealFault::NoExponent : RealFault::Invalid;
     }
     if (scan.exponentOverflow) return RealFault::ExponentTooLong;
-    if (!complete) return RealFault::Invalid;
+    if (!scan.complete) return RealFault::Invalid;
     if (!scan.mantissaDigits) return scan.exponent ? RealFault::NoMantissa : RealFault::Invalid;
     return RealFault::None;
 }
@@ -253,16 +242,16 @@ std::string_view real_text(double value, std::span<char, kRealTextRoom> room) {
 
 NrForm zeq_decimalReal(std::string_view text, NrForm expected, double* value, RealProblems& problems) {
     using enum NrForm;
+    constexpr double kInfinite = std::numeric_limits<double>::max();  // the pattern that means infinity
     const Scan scan = scan_decimal(text, Blanks::Leading);
-    if (scan.end != text.size()) problems.add(Row::ValueMisencoded);
+    if (!scan.complete) problems.add(Row::ValueMisencoded);
     if (scan.exponent && !scan.exponentDigits) problems.add(Row::ExponentDigitsExpected);
     if (value) {
         *value = to_double(scan.real);
         if (scan.real.zero()) {
             problems.add(scan.mantissaDigits ? Row::RealZeroWithContents : Row::MantissaDigitsExpected);
-        } else if (const RealSpecial special = classify(*value);
-                   special == RealSpecial::PlusInfinity || special == RealSpecial::MinusInfinity) {
-            *value = special_value<double>(special);
+        } else if (std::abs(*value) >= kInfinite) {
+            *value = std::copysign(kInfinite, *value);
             problems.add(Row::RealTooLarge);
         }
     }

@@ -5,6 +5,8 @@
 #include <charconv>
 #include <cstring>
 
+#include "model/fields.h"
+
 namespace qorvun {
 namespace {
 
@@ -24,29 +26,15 @@ private:
     uint8_t sign_;
 };
 
-enum class Operation : uint8_t { Add = 0x00, Subtract = 0xFF };
-
-// The last octets of the result, as many as asked for and the room takes, stand at the end of the room.
-// Subtracting adds the complement and one.
-HugeInteger calculate(Operation operation, Extended a, Extended b, size_t octets, std::span<uint8_t> room) {
-    const std::span<uint8_t> result = room.last(std::min(octets, room.size()));
-    unsigned carry = operation == Operation::Subtract;
+// Fills the result from its end. Subtracting adds the complement and one.
+void calculate(Extended a, Extended b, bool subtract, std::span<uint8_t> result) {
+    const uint8_t complement = subtract ? 0xFF : 0x00;
+    unsigned carry = subtract;
     for (size_t i = 0; i < result.size(); ++i) {
-        carry += a.from_end(i) + (b.from_end(i) ^ static_cast<uint8_t>(operation));
+        carry += a.from_end(i) + (b.from_end(i) ^ complement);
         result[result.size() - 1 - i] = static_cast<uint8_t>(carry);
         carry >>= 8;
     }
-    return result;
-}
-
-uint64_t load(const char* place) {
-    uint64_t limb;
-    std::memcpy(&limb, place, sizeof limb);
-    return limb;
-}
-
-void store(char* place, uint64_t limb) {
-    std::memcpy(place, &limb, sizeof limb);
 }
 
 // Stores a magnitude as 64-bit limbs, the least significant first, and returns their number.
@@ -62,7 +50,7 @@ size_t store_magnitude(HugeInteger value, bool isUnsigned, char* limbs) {
             limb = ~limb + carry;
             carry = carry && limb == 0;
         }
-        store(limbs + i * 8, limb);
+        store<uint64_t>(limbs + i * 8, limb);
     }
     return count;
 }
@@ -71,8 +59,8 @@ size_t store_magnitude(HugeInteger value, bool isUnsigned, char* limbs) {
 uint64_t divide(char* limbs, size_t count, uint64_t divisor) {
     unsigned __int128 rest = 0;
     while (count-- > 0) {
-        rest = rest << 64 | load(limbs + count * 8);
-        store(limbs + count * 8, static_cast<uint64_t>(rest / divisor));
+        rest = rest << 64 | load<uint64_t>(limbs + count * 8);
+        store<uint64_t>(limbs + count * 8, static_cast<uint64_t>(rest / divisor));
         rest %= divisor;
     }
     return static_cast<uint64_t>(rest);
@@ -100,6 +88,18 @@ std::strong_ordering order_huge(HugeInteger a, HugeInteger b, bool isUnsigned) {
     return std::memcmp(a.data(), b.data(), a.size()) <=> 0;
 }
 
+HugeInteger add_huge(HugeInteger a, HugeInteger b, bool isUnsigned, std::span<uint8_t> room) {
+    const std::span<uint8_t> sum = room.last(std::min(std::max(a.size(), b.size()) + 1, room.size()));
+    calculate({a, isUnsigned}, {b, isUnsigned}, false, sum);
+    return trim_huge(sum, isUnsigned);
+}
+
+HugeInteger subtract_huge(HugeInteger a, HugeInteger b, bool isUnsigned, std::span<uint8_t> room) {
+    const std::span<uint8_t> difference = room.last(std::min(std::max(a.size(), b.size()), room.size()));
+    calculate({a, isUnsigned}, {b, isUnsigned}, true, difference);
+    return trim_huge(difference, true);
+}
+
 void write_huge_hex(HugeInteger value, bool isUnsigned, TextRoom& text) {
     constexpr char kDigits[] = "0123456789ABCDEF";
     text.add("0x");
@@ -121,7 +121,7 @@ std::string_view write_huge_decimal(HugeInteger value, bool isUnsigned, std::spa
     do {
         char digits[kGroupDigits + 1];
         const uint64_t group = divide(limbs, count, kGroup);
-        while (count > 0 && load(limbs + (count - 1) * 8) == 0) --count;
+        while (count > 0 && load<uint64_t>(limbs + (count - 1) * 8) == 0) --count;
         const size_t size = std::to_chars(digits, std::end(digits), group).ptr - digits;
         start = std::copy_backward(digits, digits + size, start);
         if (count > 0) {
@@ -134,45 +134,3 @@ std::string_view write_huge_decimal(HugeInteger value, bool isUnsigned, std::spa
 }
 
 }  // namespace qorvun
-
-using namespace qorvun;
-
-uint8_t* zeqToCanonicalHugeInt(uint32_t* length, uint8_t** octets, int isUnsigned) {
-    const size_t trimmed = trim_huge({*octets, *length}, isUnsigned != 0).size();
-    *octets += *length - trimmed;
-    *length = static_cast<uint32_t>(trimmed);
-    return *octets;
-}
-
-uint32_t zeqHugeIntToCanonical(uint8_t* octets, uint32_t length, int isUnsigned) {
-    const HugeInteger trimmed = trim_huge({octets, length}, isUnsigned != 0);
-    if (trimmed.size() < length) std::memmove(octets, trimmed.data(), trimmed.size());
-    return static_cast<uint32_t>(trimmed.size());
-}
-
-int zeqCmpHugeInt(uint32_t lengthA, const uint8_t* a, uint32_t lengthB, const uint8_t* b, int isUnsigned) {
-    const std::strong_ordering order = order_huge({a, lengthA}, {b, lengthB}, isUnsigned != 0);
-    return (order > 0) - (order < 0);
-}
-
-// The low octet of the flags tells how the operands are read; any flag makes the result unsigned.
-static uint8_t* calculate_trimmed(Operation operation, HugeInteger a, HugeInteger b, size_t octets, int flags,
-                                  uint32_t* length, uint8_t* buffer) {
-    const bool isUnsigned = (flags & 0xFF) != 0;
-    const std::span<uint8_t> room(buffer, *length);
-    const HugeInteger result = calculate(operation, {a, isUnsigned}, {b, isUnsigned}, octets, room);
-    *length = static_cast<uint32_t>(trim_huge(result, flags != 0 || operation == Operation::Subtract).size());
-    return room.last(*length).data();
-}
-
-uint8_t* zeqAddHugeInt(uint32_t lengthA, const uint8_t* a, uint32_t lengthB, const uint8_t* b,
-                       uint32_t* length, uint8_t* buffer, int flags) {
-    const size_t octets = size_t{std::max(lengthA, lengthB)} + 1;
-    return calculate_trimmed(Operation::Add, {a, lengthA}, {b, lengthB}, octets, flags, length, buffer);
-}
-
-uint8_t* zeqSubHugeInt(uint32_t lengthA, const uint8_t* a, uint32_t lengthB, const uint8_t* b,
-                       uint32_t* length, uint8_t* buffer, int flags) {
-    const size_t octets = std::max(lengthA, lengthB);
-    return calculate_trimmed(Operation::Subtract, {a, lengthA}, {b, lengthB}, octets, flags, length, buffer);
-}

@@ -6,7 +6,6 @@
 #include <span>
 #include <string_view>
 
-#include "qorvun/values.h"
 #include "values/text_room.h"
 
 namespace qorvun {
@@ -17,6 +16,12 @@ using HugeInteger = std::span<const uint8_t>;
 HugeInteger trim_huge(HugeInteger value, bool isUnsigned);
 
 std::strong_ordering order_huge(HugeInteger a, HugeInteger b, bool isUnsigned);
+
+// The result stands at the end of the room, which takes one octet more than the longer operand.
+HugeInteger add_huge(HugeInteger a, HugeInteger b, bool isUnsigned, std::span<uint8_t> room);
+
+// How far a lies above b: an unsigned number, whatever the operands are.
+HugeInteger subtract_huge(HugeInteger a, HugeInteger b, bool isUnsigned, std::span<uint8_t> room);
 
 // "0x", then two digits for each octet; an unsigned value that looks negative gets another 0 in front.
 void write_huge_hex(HugeInteger value, bool isUnsigned, TextRoom& text);

@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "model/utf8.h"
+#include "values/decimal_fields.h"
 #include "values/text_room.h"
 
 namespace qorvun {
@@ -39,12 +40,8 @@ constexpr StandardArc kStandardArcs[] = {
     {Under::Iso, "Identified-Organization", Under::Any},
 };
 
-constexpr bool is_digit(char c) {
-    return c >= '0' && c <= '9';
-}
-
 bool is_number(std::string_view arc) {
-    return arc.find_first_not_of("0123456789") == arc.npos;
+    return digit_run(arc) == arc.size();
 }
 bool leading_zero(std::string_view arc) {
     return arc.size() > 1 && arc[0] == '0';
@@ -151,6 +148,14 @@ void write_iri_excerpt(const IriFault& fault, std::span<char, kIriExcerptRoom> r
         text.add(kCut);
     }
     text.add('\0');
+}
+
+void _zeq_check_oid_iri(World& world, std::string_view text, bool absolute) {
+    const IriFault fault = find_iri_fault(text, absolute);
+    if (fault.row == Row::NoMessage) return;
+    char excerpt[kIriExcerptRoom];
+    write_iri_excerpt(fault, excerpt);
+    fail(world, fault.row, excerpt);
 }
 
 }  // namespace qorvun

@@ -4,7 +4,7 @@
 #include <span>
 #include <string_view>
 
-#include "core/messages.h"
+#include "core/errors.h"
 
 namespace qorvun {
 
@@ -20,5 +20,8 @@ IriFault find_iri_fault(std::string_view text, bool absolute);
 // What a message quotes of the text at fault, NUL-terminated: the neighbourhood of the fault when it is long.
 constexpr size_t kIriExcerptRoom = 128;
 void write_iri_excerpt(const IriFault& fault, std::span<char, kIriExcerptRoom> room);
+
+// Raises the fault, if there is one.
+void _zeq_check_oid_iri(World& world, std::string_view text, bool absolute);
 
 }  // namespace qorvun

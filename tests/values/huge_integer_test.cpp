@@ -7,6 +7,8 @@
 #include <string>
 #include <vector>
 
+#include "qorvun/values.h"
+
 using namespace qorvun;
 
 namespace {
