@@ -182,6 +182,9 @@ ZEQ_API int zeqGetCompressDecompressInfo(ZeqGlobal *world, void **info);
 /* Reads the nesting limit of constructed strings. */
 ZEQ_API uint32_t zeqGetConstructedNestingLimit(ZeqGlobal *world);
 
+/* Reads the flags that switch debug output of encode and decode calls. */
+ZEQ_API uint64_t zeqGetDebugFlags(ZeqGlobal *world);
+
 /* Reads the decoding flags. */
 ZEQ_API uint64_t zeqGetDecodingFlags(ZeqGlobal *world);
 

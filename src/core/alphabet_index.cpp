@@ -1,8 +1,8 @@
 #include "core/alphabet_index.h"
 
 #include <algorithm>
-#include <atomic>
 #include <bit>
+#include <mutex>
 
 #include "model/fields.h"
 #include "model/kinds.h"
@@ -14,22 +14,13 @@ namespace {
 constexpr uint8_t kBuilt = 0xFF;
 constexpr uint16_t kCompiledAlphabet = 0x1000;  // in the count word: not a list of characters
 
-// Two worlds may start on one table at the same time. Both write the same octets, and the marker only after
-// them.
-bool is_built(uint8_t* marker) {
-    return std::atomic_ref(*marker).load(std::memory_order_acquire) == kBuilt;
-}
-void publish(uint8_t* marker) {
-    std::atomic_ref(*marker).store(kBuilt, std::memory_order_release);
-}
-
 void build(uint8_t* index, unsigned entries, const uint8_t* characters, unsigned count, uint8_t absent,
            bool byCode) {
-    if (is_built(index + entries)) return;
+    if (index[entries] == kBuilt) return;
     std::fill_n(index, entries, absent);
     for (unsigned i = 0; i < count; ++i)
         if (characters[i] < entries) index[characters[i]] = byCode ? characters[i] : static_cast<uint8_t>(i);
-    publish(index + entries);
+    index[entries] = kBuilt;
 }
 
 unsigned bits_for(unsigned value) {
@@ -49,6 +40,9 @@ bool has_index(const TypeRecord& type) {
 }  // namespace
 
 void build_alphabet_indexes(const ControlTable& table) {
+    // Two worlds may start on one table at the same time, and neither may code with a half-built index.
+    static std::mutex building;
+    const std::lock_guard lock(building);
     for (unsigned i = 0; i < table.typeCount && table.typeCount <= INT16_MAX; ++i) {
         const TypeRecord& type = table.types[i];
         if (!has_index(type)) continue;

@@ -10,46 +10,44 @@ namespace {
 
 constexpr int kCleanUpFailed = 18;
 
-// Puts back what the caller had, on every way out: the body may also end by an exception of the application's
-// own.
 class OpenCall {
 public:
     OpenCall(World& world, const CallPlan& plan, void* state)
         : world_(world),
           plan_(plan),
           state_(state),
-          outermost_(world.callDepth++ == 0),
           start_(world),
-          mode_(world.mode),
-          operation_(world.record->runningOperation),
-          pduNumber_(world.record->pduNumber) {
-        world.mode = {.errorRoutine = plan.errorRoutine, .nestedCall = mode_.nestedCall};
+          found_{world.openCalls, world.mode, world.record->runningOperation, world.record->pduNumber} {
+        world.openCalls = &found_;
+        world.mode = {.errorRoutine = plan.errorRoutine, .nestedCall = found_.mode.nestedCall};
         world.record->runningOperation = plan.operation;
     }
 
+    // The body may also end by an exception of the application's own.
     ~OpenCall() {
         if (!closed_) close(kCleanUpFailed);
     }
 
     int close(int code) {
         closed_ = true;
+        const bool outermost = !found_.outer;
         if (code) {
             code_ = code;
+            start_.cut_path();
             // One after the other, so that a failing report leaks nothing.
             const bool reported =
                 !plan_.failed || guarded([](OpenCall& c) { c.plan_.failed(c.world_, c.state_, c.code_); });
             const bool undone = guarded([](OpenCall& c) { c.start_.rollback(); });
             if (!reported || !undone) code = kCleanUpFailed;
-        } else if (outermost_ || !plan_.leavesRecords) {
+        } else if (outermost || !plan_.leavesRecords) {
             release_work(world_, start_.work());
         }
-        if (outermost_) world_.call = {};
-        --world_.callDepth;
-        world_.mode = mode_;
-        if (!outermost_ || plan_.isService) {
-            world_.record->runningOperation = operation_;
-            world_.record->pduNumber = pduNumber_;
+        if (outermost) world_.call = {};
+        if (outermost && !plan_.isService) {
+            found_.operation = world_.record->runningOperation;
+            found_.pduNumber = world_.record->pduNumber;
         }
+        leave_call(world_);
         return code;
     }
 
@@ -60,7 +58,7 @@ private:
             try {
                 Step{}(*static_cast<OpenCall*>(call));
                 return 0;
-            } catch (const Raised&) {
+            } catch (...) {
                 return kCleanUpFailed;
             }
         };
@@ -70,11 +68,8 @@ private:
     World& world_;
     const CallPlan& plan_;
     void* state_;
-    bool outermost_;
     Savepoint start_;
-    CallMode mode_;
-    uint32_t operation_;
-    uint32_t pduNumber_;
+    OpenCallState found_;
     int code_ = 0;
     bool closed_ = false;
 };
@@ -89,17 +84,26 @@ int run_walk(void* state) {
     const Walk& walk = *static_cast<Walk*>(state);
     int code;
     try {
-        return walk.body(walk.world, walk.state);
+        code = walk.body(walk.world, walk.state);
     } catch (const Raised& raised) {
         code = raised.code;
     } catch (const std::bad_alloc&) {
         code = static_cast<int>(message(Row::OutOfMemory).returnCode);
     }
+    // A decoder that prints its messages went on after the first one.
     const uint32_t first = walk.world.mode.firstError;
     return first ? static_cast<int>(first) : code;
 }
 
 }  // namespace
+
+void leave_call(World& world) {
+    const OpenCallState& found = *world.openCalls;
+    world.mode = found.mode;
+    world.record->runningOperation = found.operation;
+    world.record->pduNumber = found.pduNumber;
+    world.openCalls = found.outer;
+}
 
 int run_call(World& world, const CallPlan& plan, CallBody body, void* state) {
     OpenCall call(world, plan, state);

@@ -44,10 +44,13 @@ Result pass_in_call(World& world, Result failure, Body&& body) {
     try {
         return body();
     } catch (const Raised&) {
-        if (world.callDepth) throw;
+        if (world.in_call()) throw;
         return failure;
     }
 }
+
+// Puts back what the innermost call found.
+void leave_call(World& world);
 
 // Whether a service without call flags of its own traps faults.
 inline bool services_trap(const World& world) {

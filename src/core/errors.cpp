@@ -7,6 +7,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <string>
 
 #include "core/frame.h"
 #include "core/world.h"
@@ -18,6 +19,7 @@ namespace qorvun {
 namespace {
 
 constexpr size_t kRecordBuffer = sizeof(ZeqGlobal::messageBuffer);
+constexpr uint64_t kPrintApiErrors = 0x40;  // debug flag
 
 // A text that begins in the world's message buffer and moves to memory of its own when it outgrows it.
 class MessageText {
@@ -146,7 +148,7 @@ void add_argument(MessageText& out, const World& world, ArgumentKind kind, const
     }
 }
 
-// " field 'b' (type: INTEGER) of element #2 (type: Rec) of PDU #1 'List'"
+// "; check field 'b' (type: INTEGER) of element #2 (type: Rec) PDU #1 'List'"
 void add_path(MessageText& out, const World& world, Row row) {
     out.add("; check");
     const ContextFrame* inner = world.call.errorContext;
@@ -164,7 +166,7 @@ void add_path(MessageText& out, const World& world, Row row) {
         bool described = false;
         for (const ContextFrame* frame = inner->parent; frame; frame = frame->parent) {
             if (frame->kind == FrameKind::Root) {
-                if (world.mode.isDecoder && frame->number) pdu = frame->number;
+                if (frame->number) pdu = frame->number;
                 // The value of a nested call is part of the value of the outer one.
                 if (inOuterCall || !frame->parent || frame->parent->kind == FrameKind::Root) break;
                 inOuterCall = true;
@@ -196,12 +198,13 @@ void add_path(MessageText& out, const World& world, Row row) {
 }
 
 void add_position(MessageText& out, const World& world) {
-    if (!world.xmlErrorLine && !world.xmlErrorColumn) return;
+    const auto [line, column] = world.mode.errorPosition;
+    if (!line && !column) return;
     if (!world.record->pduNumber) out.add("; check PDU");
-    if (world.xmlErrorLine)
-        out.add(" at line %u position %u", world.xmlErrorLine, world.xmlErrorColumn);
+    if (line)
+        out.add(" at line %u position %u", line, column);
     else
-        out.add(" at position %u (0x%x)", world.xmlErrorColumn, world.xmlErrorColumn);
+        out.add(" at position %u (0x%x)", column, column);
 }
 
 }  // namespace
@@ -222,14 +225,14 @@ Verdict zeqDenError(World& world, Row row, const void* argument) {
     if (entry.text[0] == '0') out.add("%c", world.mode.isDecoder ? 'D' : 'E');
     out.add("%s", entry.text);
     if (argument) add_argument(out, world, argument_kind(entry), argument);
-    if (record->pduNumber && !(entry.flags & kNoContext)) add_path(out, world, row);
-    if (world.mode.checking && world.mode.isDecoder)
-        world.xmlErrorLine = world.xmlErrorColumn = 0;
-    else
-        add_position(out, world);
+    if (!(entry.flags & kNoContext)) {
+        if (record->pduNumber) add_path(out, world, row);
+        // The checker looks at a complete value; where the decoder stands by then says nothing.
+        if (!(world.mode.checking && world.mode.isDecoder)) add_position(out, world);
+    }
     out.add(".\n");
-    if (world.mode.printErrors) zeqPrint(record, "%s", out.text());
     out.keep();
+    if (world.mode.printErrors) zeqPrint(record, "%s", out.text());
 
     if (!world.mode.firstError) world.mode.firstError = entry.returnCode;
     world.lastErrorRow = row;
@@ -240,6 +243,23 @@ Verdict zeqDenError(World& world, Row row, const void* argument) {
     const bool goesOn = berFamily && world.mode.isDecoder && world.mode.printErrors && !world.mode.checking &&
                         !(entry.flags & kSevere);
     return goesOn ? Verdict::GoOn : Verdict::End;
+}
+
+int zeq_apiError(ZeqGlobal* record, Row row, char prefix, const char* argument) {
+    World* world = world_of(record);
+    if (world) free_ext_errMsg(*world);
+    const MessageEntry& entry = message(row);
+    const char* quote = argument_kind(entry) == ArgumentKind::Quoted ? "'" : "";
+    snprintf(record->messageBuffer, kRecordBuffer, "%c%s%s%s%s.\n", prefix, entry.text, quote, argument,
+             quote);
+    const uint64_t flags = prefix == 'D' ? record->decodingFlags : record->encodingFlags;
+    if (flags & DEBUGPDU || (world && world->debugFlags & kPrintApiErrors))
+        zeqPrint(record, "%s", record->messageBuffer);
+    return static_cast<int>(entry.returnCode);
+}
+
+int zeq_apiError(ZeqGlobal* record, Row row, char prefix, int64_t argument) {
+    return zeq_apiError(record, row, prefix, std::to_string(argument).c_str());
 }
 
 void detail::raise(World& world, Row row, const void* argument) {
@@ -253,3 +273,12 @@ void detail::raise_for_good(World& world, Row row, const void* argument) {
 }
 
 }  // namespace qorvun
+
+using namespace qorvun;
+
+char* zeqGetErrMsg(ZeqGlobal* record) {
+    if (!record) return nullptr;
+    const World* world = world_of(record);
+    const bool isLong = world && world->longMessage && record->messageBuffer[0];
+    return isLong ? world->longMessage : record->messageBuffer;
+}

@@ -21,11 +21,19 @@ struct Raised {
 
 enum class Verdict : uint8_t { End, GoOn };
 
-// Never throws, since a memory fault is reported through it from the signal handler.
+// Raises nothing itself, since a memory fault is reported through it from the signal handler.
 using ErrorRoutine = Verdict (*)(World&, Row, const void* argument);
 
 // Composes the message with its argument, the path to the value and the position, and keeps the first code.
 Verdict zeqDenError(World&, Row, const void* argument);
+
+// Gives back the memory of a message that exceeds the record's buffer.
+void free_ext_errMsg(World&);
+
+// For API functions that run no walk: composes the message and returns the row's code. The record may be
+// without a world.
+int zeq_apiError(ZeqGlobal* record, Row row, char prefix, const char* argument = "");
+int zeq_apiError(ZeqGlobal* record, Row row, char prefix, int64_t argument);
 
 struct TagPair {
     uint16_t found;

@@ -1,5 +1,6 @@
 // The print funnel: all text of the library leaves through zeqPrint.
 #include <cstdarg>
+#include <cstring>
 
 #include "core/world.h"
 
@@ -15,27 +16,42 @@ int intern_print(FILE* stream, const char* format, va_list arguments) {
     return count;
 }
 
-// Hooks and print functions take their arguments as eight words. Only those that the format consumes are
-// there.
-class EightWords {
+// A function with `...` can't be handed a va_list. It gets as many words and doubles as registers may hold,
+// in order: those that the format consumes, then zeros.
+class PlainArguments {
 public:
-    EightWords(const char* format, va_list arguments) {
-        size_t used = 0;
-        for (const char* at = format; *at && used < std::size(word); ++at) {
-            if (*at != '%') continue;
-            for (++at; *at && !is_conversion(*at); ++at)
-                if (*at == '*' && used < std::size(word)) word[used++] = va_arg(arguments, long);
-            if (!*at) break;
-            if (*at != '%' && used < std::size(word)) word[used++] = va_arg(arguments, long);
+    PlainArguments(const char* format, va_list arguments) {
+        while ((format = strchr(format, '%'))) {
+            for (++format; *format && strchr("-+ #0'123456789.*hlLqjzt", *format); ++format)
+                if (*format == '*') add_word(arguments);
+            if (!*format) break;
+            if (strchr("aAeEfFgG", *format))
+                add_real(arguments);
+            else if (*format != '%')
+                add_word(arguments);
+            ++format;
         }
     }
-    long word[8] = {};
+
+    template <class Print, class... Leading>
+    int pass_to(Print print, Leading... leading) const {
+        const auto& [a, b, c, d, e, f, g, h] = words_;
+        const auto& [i, j, k, l, m, n, o, p] = reals_;
+        return print(leading..., a, b, c, d, e, f, g, h, i, j, k, l, m, n, o, p);
+    }
 
 private:
-    static bool is_conversion(char c) {
-        return (c >= 'a' && c <= 'z' && c != 'l' && c != 'h' && c != 'z' && c != 'j') ||
-               (c >= 'A' && c <= 'Z') || c == '%';
+    void add_word(va_list arguments) {
+        if (wordCount_ < std::size(words_)) words_[wordCount_++] = va_arg(arguments, long);
     }
+    void add_real(va_list arguments) {
+        if (realCount_ < std::size(reals_)) reals_[realCount_++] = va_arg(arguments, double);
+    }
+
+    long words_[8] = {};
+    double reals_[8] = {};
+    size_t wordCount_ = 0;
+    size_t realCount_ = 0;
 };
 
 }  // namespace
@@ -46,15 +62,13 @@ int zeqPrint(ZeqGlobal* record, const char* format, ...) {
     const World* world = world_of(record);
     const auto print = [&]() -> int {
         if (!record) return intern_print(stdout, format, arguments);
-        if (world && record->controlTable && world->userVprintHook)
-            return world->userVprintHook(record, format, arguments);
-        const bool hasHook = world && record->controlTable && world->userPrintHook;
-        const bool plain = !record->printFunction || record->printFunction == fprintf;
-        if (!hasHook && plain) return intern_print(record->traceStream, format, arguments);
-        if (!hasHook && !record->traceStream) return 0;
-        const auto [a, b, c, d, e, f, g, h] = EightWords(format, arguments).word;
-        if (hasHook) return world->userPrintHook(record, format, a, b, c, d, e, f, g, h);
-        return record->printFunction(record->traceStream, format, a, b, c, d, e, f, g, h);
+        if (world && world->userVprintHook) return world->userVprintHook(record, format, arguments);
+        if (world && world->userPrintHook)
+            return PlainArguments(format, arguments).pass_to(world->userPrintHook, record, format);
+        if (!record->printFunction || record->printFunction == fprintf)
+            return intern_print(record->traceStream, format, arguments);
+        if (!record->traceStream) return 0;
+        return PlainArguments(format, arguments).pass_to(record->printFunction, record->traceStream, format);
     };
     const int count = print();
     va_end(arguments);
@@ -72,20 +86,21 @@ enum Code : int { kBadArgument = 6, kNotOpened = 27, kAlreadyOpen = 28, kNotClos
 int zeqOpenTraceFile(ZeqGlobal* record, const char* path) {
     World* world = world_of(record);
     if (!world) return kBadArgument;
-    if (world->savedTraceStream) return kAlreadyOpen;
-    FILE* file = fopen(path, "wt");
-    if (!file) return kNotOpened;
+    if (world->traceFile) return kAlreadyOpen;
+    world->traceFile = path ? fopen(path, "wt") : nullptr;
+    if (!world->traceFile) return kNotOpened;
     world->savedTraceStream = record->traceStream;
-    record->traceStream = file;
+    record->traceStream = world->traceFile;
     return 0;
 }
 
 int zeqCloseTraceFile(ZeqGlobal* record) {
     World* world = world_of(record);
     if (!world) return kBadArgument;
-    if (!world->savedTraceStream) return 0;
-    const bool closed = fclose(record->traceStream) == 0;
-    record->traceStream = world->savedTraceStream;
-    world->savedTraceStream = nullptr;
+    if (!world->traceFile) return 0;
+    // The application may have chosen another stream meanwhile.
+    if (record->traceStream == world->traceFile) record->traceStream = world->savedTraceStream;
+    const bool closed = fclose(world->traceFile) == 0;
+    world->traceFile = nullptr;
     return closed ? 0 : kNotClosed;
 }

@@ -1,9 +1,6 @@
 #include "core/rules.h"
 
 #include <algorithm>
-#include <span>
-
-#include "core/start_up.h"
 
 namespace qorvun {
 
@@ -11,27 +8,74 @@ namespace {
 
 using Bit = LinkedBit;
 
+constexpr uint32_t kBerFamily = bit(Bit::Ber) | bit(Bit::Der) | bit(Bit::Cer);
+constexpr uint32_t kCanonicalPer = bit(Bit::Cper) | bit(Bit::Cuper);
+constexpr uint32_t kPerFamily = bit(Bit::PerAligned) | bit(Bit::PerUnaligned) | kCanonicalPer;
+constexpr uint32_t kXerFamily = bit(Bit::Xer) | bit(Bit::Cxer);
+constexpr uint32_t kOerFamily = bit(Bit::Oer) | bit(Bit::Coer);
+
 constexpr Rules kRules[] = {
-    {"BER", Coder::Ber, {Bit::Ber, Bit::Der, Bit::Cer}, 3},
-    {"PER", Coder::Per, {Bit::PerAligned, Bit::PerUnaligned, Bit::Cper, Bit::Cuper}, 4},
-    {"PER", Coder::Per, {Bit::PerAligned, Bit::PerUnaligned, Bit::Cper, Bit::Cuper}, 4},
-    {"DER", Coder::Ber, {Bit::Der}, 1},
-    {"ECN", Coder::Count, {}, 0},
-    {"XER", Coder::Xer, {Bit::Xer, Bit::Cxer}, 2},
-    {"CXER", Coder::Xer, {Bit::Cxer}, 1},
-    {"CER", Coder::Ber, {Bit::Cer}, 1},
-    {"E-XER", Coder::Exer, {Bit::Exer}, 1},
-    {"OER", Coder::Oer, {Bit::Oer, Bit::Coer}, 2},
-    {"C-OER", Coder::Oer, {Bit::Coer}, 1},
-    {"JSON", Coder::Json, {Bit::Json}, 1},
-    {"CPER", Coder::Per, {Bit::Cper, Bit::Cuper}, 2},
-    {"CUPER", Coder::Per, {Bit::Cper, Bit::Cuper}, 2},
+    {"BER", Coder::Ber, kBerFamily},
+    {"PER", Coder::Per, kPerFamily},
+    {"PER", Coder::Per, kPerFamily},
+    {"DER", Coder::Ber, bit(Bit::Der)},
+    {"ECN", Coder::Count, 0},
+    {"XER", Coder::Xer, kXerFamily},
+    {"CXER", Coder::Xer, bit(Bit::Cxer)},
+    {"CER", Coder::Ber, bit(Bit::Cer)},
+    {"E-XER", Coder::Exer, bit(Bit::Exer)},
+    {"OER", Coder::Oer, kOerFamily},
+    {"C-OER", Coder::Oer, bit(Bit::Coer)},
+    {"JSON", Coder::Json, bit(Bit::Json)},
+    {"CPER", Coder::Per, kCanonicalPer},
+    {"CUPER", Coder::Per, kCanonicalPer},
 };
 
 }  // namespace
 
 const Rules* find_rules(uint32_t encodingRules) {
     return encodingRules < std::size(kRules) && encodingRules != ZEQ_ECN ? &kRules[encodingRules] : nullptr;
+}
+
+uint32_t linked_rules(const World& world) {
+    if (!world.linkedRulesMap) return ~0u;
+    uint32_t rules = 0;
+    for (int k = 0; k <= std::min(world.linkedRulesCount, 31); ++k)
+        rules |= static_cast<uint32_t>(world.linkedRulesMap[k / 8] >> (k % 8) & 1) << k;
+    return rules;
+}
+
+void choose_rules(World& world) {
+    constexpr uint32_t families[] = {kBerFamily, kPerFamily,     kXerFamily,   bit(Bit::Exer),
+                                     kOerFamily, bit(Bit::Json), bit(Bit::Per)};
+    constexpr struct {
+        Bit linked;
+        EncodingRules rules;
+    } preferred[] = {{Bit::Ber, ZEQ_BER},
+                     {Bit::PerAligned, ZEQ_PER_ALIGNED},
+                     {Bit::Cper, ZEQ_CPER},
+                     {Bit::Der, ZEQ_DER},
+                     {Bit::PerUnaligned, ZEQ_PER_UNALIGNED},
+                     {Bit::Cuper, ZEQ_CUPER},
+                     {Bit::Xer, ZEQ_XER},
+                     {Bit::Cxer, ZEQ_CXER},
+                     {Bit::Cer, ZEQ_CER},
+                     {Bit::Exer, ZEQ_EXER},
+                     {Bit::Oer, ZEQ_OER},
+                     {Bit::Coer, ZEQ_COER},
+                     {Bit::Json, ZEQ_JSON},
+                     {Bit::Per, ZEQ_PER_ALIGNED}};
+
+    const uint32_t linked = linked_rules(world);
+    const auto isLinked = [linked](uint32_t rules) { return (linked & rules) != 0; };
+    if (std::ranges::count_if(families, isLinked) > 1 &&
+        zeqSetEncodingRules(world.record, static_cast<uint32_t>(zeqDefaultEncodingRules)) == 0)
+        return;
+    for (const auto& choice : preferred)
+        if (isLinked(bit(choice.linked))) {
+            zeqSetEncodingRules(world.record, choice.rules);
+            return;
+        }
 }
 
 }  // namespace qorvun
@@ -46,9 +90,10 @@ int zeqSetEncodingRules(ZeqGlobal* record, uint32_t encodingRules) {
     if (!rules) return kUnknownRules;
     record->encodingRules = encodingRules;  // stays even when not linked: a later link can make them usable
 
-    const bool builtFor = std::ranges::any_of(std::span(rules->bits, rules->bitCount),
-                                              [&](LinkedBit bit) { return encruleUsed(*world, bit); });
-    if (!builtFor) return rules->coder == Coder::Per && encruleUsed(*world, Bit::Per) ? 0 : kNotLinked;
+    const uint32_t linked = linked_rules(*world);
     const RuleEntries& entries = world->linked(rules->coder);
-    return entries.encode || entries.decode ? 0 : kNotLinked;
+    const bool basicPer = encodingRules == ZEQ_PER_ALIGNED || encodingRules == ZEQ_PER_UNALIGNED;
+    const bool usable =
+        linked & rules->builtFor ? entries.encode || entries.decode : basicPer && linked & bit(Bit::Per);
+    return usable ? 0 : kNotLinked;
 }

@@ -6,14 +6,22 @@
 namespace qorvun {
 
 struct Rules {
-    const char* name;
+    const char* name;  // in messages
     Coder coder;
-    // A rule counts as linked when the application was built for any of these.
-    LinkedBit bits[4];
-    uint8_t bitCount;
+    uint32_t builtFor;  // an application can use the rules when it was built for any of these
 };
+
+constexpr uint32_t bit(LinkedBit linked) {
+    return uint32_t{1} << static_cast<unsigned>(linked);
+}
 
 // None for ECN and for numbers that name no rules.
 const Rules* find_rules(uint32_t encodingRules);
+
+// What the application was built for, a bit for each LinkedBit.
+uint32_t linked_rules(const World& world);
+
+// Puts the rules in force that a new world begins with.
+void choose_rules(World& world);
 
 }  // namespace qorvun

@@ -27,6 +27,9 @@ public:
         release_work(world_, work_);
     }
 
+    // After a memory fault the path leads through frames that are gone.
+    void cut_path() const { world_.call.errorContext = call_.errorContext; }
+
     const WorkMark& work() const { return work_; }
 
 private:

@@ -8,10 +8,9 @@
 
 #include "core/alphabet_index.h"
 #include "core/memory.h"
+#include "core/rules.h"
 
 namespace qorvun {
-
-void free_ext_errMsg(World& world);
 
 void* zeqUserMalloc(ZeqGlobal* record, uint64_t size) {
     return record->mallocFn(size);
@@ -42,11 +41,6 @@ void zeqMinit(ZeqGlobal* record) {
     record->reallocMemory = zeqUserRealloc;
 }
 
-bool encruleUsed(const World& world, LinkedBit bit) {
-    const int k = static_cast<int>(bit);
-    return k <= world.linkedRulesCount && world.linkedRulesMap[k / 8] >> (k % 8) & 1;
-}
-
 namespace {
 
 enum Code : int {
@@ -55,6 +49,7 @@ enum Code : int {
     kIncompatibleTable = 7,
     kOutOfMemory = 8,
     kNullTable = 20,
+    kNullFunction = 21,
     kLibraryNotLoaded = 97,
     kLibraryNotUnloaded = 98,
 };
@@ -101,49 +96,6 @@ void set_built_in_rules(World& world) {
     world.linkedRulesCount = 4;
 }
 
-void choose_rules(World& world) {
-    using Bit = LinkedBit;
-    constexpr Bit families[][4] = {{Bit::Ber, Bit::Der, Bit::Cer, Bit::Ber},
-                                   {Bit::PerAligned, Bit::PerUnaligned, Bit::Cper, Bit::Cuper},
-                                   {Bit::Xer, Bit::Cxer, Bit::Xer, Bit::Xer},
-                                   {Bit::Exer, Bit::Exer, Bit::Exer, Bit::Exer},
-                                   {Bit::Per, Bit::Per, Bit::Per, Bit::Per},
-                                   {Bit::Oer, Bit::Coer, Bit::Oer, Bit::Oer},
-                                   {Bit::Json, Bit::Json, Bit::Json, Bit::Json}};
-    constexpr struct {
-        Bit bit;
-        EncodingRules rules;
-    } preferred[] = {{Bit::Ber, ZEQ_BER},
-                     {Bit::PerAligned, ZEQ_PER_ALIGNED},
-                     {Bit::Cper, ZEQ_CPER},
-                     {Bit::Der, ZEQ_DER},
-                     {Bit::PerUnaligned, ZEQ_PER_UNALIGNED},
-                     {Bit::Cuper, ZEQ_CUPER},
-                     {Bit::Xer, ZEQ_XER},
-                     {Bit::Cxer, ZEQ_CXER},
-                     {Bit::Cer, ZEQ_CER},
-                     {Bit::Exer, ZEQ_EXER},
-                     {Bit::Oer, ZEQ_OER},
-                     {Bit::Coer, ZEQ_COER},
-                     {Bit::Json, ZEQ_JSON},
-                     {Bit::Per, ZEQ_PER_ALIGNED}};
-    int linkedFamilies = 0;
-    for (const auto& family : families)
-        for (const Bit bit : family)
-            if (encruleUsed(world, bit)) {
-                ++linkedFamilies;
-                break;
-            }
-    if (linkedFamilies > 1 &&
-        zeqSetEncodingRules(world.record, static_cast<uint32_t>(zeqDefaultEncodingRules)) == kSuccess)
-        return;
-    for (const auto& [bit, rules] : preferred)
-        if (encruleUsed(world, bit)) {
-            zeqSetEncodingRules(world.record, rules);
-            return;
-        }
-}
-
 }  // namespace
 
 }  // namespace qorvun
@@ -160,6 +112,7 @@ int zeqinit(ZeqGlobal* record, ControlTable* table) {
 
     if (!table) return kNullTable;
     if (table->layoutVersion != kLayoutVersion) return kIncompatibleTable;
+    if (!table->initRoutine) return kNullFunction;
     World* world = allocate_world(record);
     if (!world) return kOutOfMemory;
     take_own_memory(*world);
@@ -174,9 +127,7 @@ int zeqinit(ZeqGlobal* record, ControlTable* table) {
         return code;
     }
     choose_rules(*world);
-    if (!(table->flags & 0x0100) &&
-        (encruleUsed(*world, LinkedBit::PerAligned) || encruleUsed(*world, LinkedBit::PerUnaligned) ||
-         encruleUsed(*world, LinkedBit::Cper) || encruleUsed(*world, LinkedBit::Cuper)))
+    if (!(table->flags & 0x0100) && linked_rules(*world) & find_rules(ZEQ_PER_ALIGNED)->builtFor)
         build_alphabet_indexes(*table);
     return kSuccess;
 }
@@ -184,7 +135,7 @@ int zeqinit(ZeqGlobal* record, ControlTable* table) {
 void zeqterm(ZeqGlobal* record) {
     if (!record || !record->controlTable) return;
     if (World* world = world_of(record)) {
-        if (world->savedTraceStream) zeqCloseTraceFile(record);
+        zeqCloseTraceFile(record);
         record->printFunction = world->savedPrintFunction;
         if (world->terminationHook) world->terminationHook(record);
         restore_memory_hooks(*world);
@@ -214,12 +165,12 @@ int zeqDupWorld(ZeqGlobal* source, ZeqGlobal* destination) {
     world->mode = {};
     world->call = {};
     world->decoded = {};
-    world->callDepth = 0;
+    world->openCalls = nullptr;
     world->longMessage = nullptr;
     world->trace = nullptr;
     world->dynlibHandle = nullptr;
     world->terminationHook = nullptr;
-    world->savedTraceStream = nullptr;
+    world->traceFile = nullptr;
     world->activeMemoryHandle = nullptr;
     world->duplicate = true;
     if (original->linkedRulesMap == reinterpret_cast<const uint8_t*>(&original->linkedRules))
@@ -228,8 +179,8 @@ int zeqDupWorld(ZeqGlobal* source, ZeqGlobal* destination) {
 
     destination->controlTable = source->controlTable;
     destination->encodingRules = source->encodingRules;
-    destination->encodingFlags = source->encodingFlags;
-    destination->decodingFlags = source->decodingFlags;
+    zeqSetEncodingFlags(destination, source->encodingFlags);
+    zeqSetDecodingFlags(destination, source->decodingFlags);
     destination->compatibilityFlags = source->compatibilityFlags;
     destination->internalFlags = source->internalFlags;
     destination->presetDecodingFlags = source->presetDecodingFlags;

@@ -8,8 +8,6 @@ namespace qorvun {
 // Copies the process-wide defaults into a record; memory hooks included.
 void zeqMinit(ZeqGlobal* record);
 
-bool encruleUsed(const World& world, LinkedBit bit);
-
 // The default memory hooks.
 void* zeqUserMalloc(ZeqGlobal* record, uint64_t size);
 void zeqUserFree(ZeqGlobal* record, void* address);

@@ -4,14 +4,21 @@
 #include <csignal>
 #include <mutex>
 
+#include "core/call.h"
+
 namespace qorvun {
 
 namespace {
 
 struct Trap {
-    sigjmp_buf target;
-    World* world = nullptr;
+    Trap(World* trapped, Trap* around)
+        : world(trapped), call(trapped ? trapped->openCalls : nullptr), outer(around) {}
+
+    World* world;
+    const OpenCallState* call;  // the innermost one that survives a jump to the target
+    Trap* outer;
     bool reporting = false;
+    sigjmp_buf target;
 };
 
 // A handler must not allocate, so the variable has its place from the start.
@@ -31,21 +38,33 @@ void pass_on(int signal, siginfo_t* info, void* context) {
     } else if (action.sa_handler != SIG_DFL && action.sa_handler != SIG_IGN) {
         action.sa_handler(signal);
     } else {
-        ::signal(signal,
-                 SIG_DFL);  // the faulting instruction runs again and ends the process as it would have
+        ::signal(signal, SIG_DFL);  // the faulting instruction runs again and ends the process
+    }
+}
+
+// The frames of the fault are still alive here, so the message can name the path to the value.
+void report_fault(World& world, int signal) {
+    const int64_t number = signal;
+    try {
+        world.mode.errorRoutine(world, Row::MemoryViolation, &number);
+    } catch (...) {
+        // An application's hook has thrown. No exception can pass the faulting instruction.
     }
 }
 
 void on_fault(int signal, siginfo_t* info, void* context) {
     Trap* trap = innermost;
     if (!trap) return pass_on(signal, info, context);
-    if (trap->reporting) siglongjmp(trap->target, signal);
-    trap->reporting = true;
-    if (trap->world) {
-        const int64_t number = signal;
-        trap->world->mode.errorRoutine(*trap->world, Row::MemoryViolation, &number);
+    int code = signal;
+    if (!trap->reporting) {
+        trap->reporting = true;
+        if (trap->world) report_fault(*trap->world, signal);
+        code = static_cast<int>(message(Row::MemoryViolation).returnCode);
     }
-    siglongjmp(trap->target, static_cast<int>(message(Row::MemoryViolation).returnCode));
+    // The jump passes over calls that run inside the trapped one.
+    if (trap->world)
+        while (trap->world->openCalls != trap->call) leave_call(*trap->world);
+    siglongjmp(trap->target, code);
 }
 
 class Handlers {
@@ -80,14 +99,11 @@ public:
 
 int run_trapped(World* world, TrappedBody body, void* state) {
     const Handlers handlers;
-    Trap trap;
-    trap.world = world;
-    Trap* const outer = innermost;
+    Trap trap(world, innermost);
     innermost = &trap;
-    struct Restore {
-        Trap* outer;
-        ~Restore() { innermost = outer; }
-    } const restore{outer};
+    struct Leave {
+        ~Leave() { innermost = innermost->outer; }
+    } const leave;
     return run_to_target(trap, body, state);
 }
 

@@ -58,6 +58,12 @@ struct ScopeInfo;        // opentypes/relations.cpp
 struct ContainedString;  // opentypes/contained.cpp
 struct TraceState;       // trace/
 
+// Where in its text a decoder has found an error. Without a line, the column is an octet's position.
+struct TextPosition {
+    uint32_t line = 0;
+    uint32_t column = 0;
+};
+
 // What a call was asked for; an inner call sets its own and puts the outer one's back.
 struct CallMode {
     ErrorRoutine errorRoutine = zeqDenError;
@@ -67,9 +73,17 @@ struct CallMode {
     bool printErrors = false;  // print each message when it is raised
     bool tracing = false;
     bool relaxed = false;
-    bool checking = false;                            // the constraint checker runs inside a codec's call
-    bool nestedCall = false;                          // codes a part of the value of an outer call
-    const ContextFrame* outerErrorContext = nullptr;  // of the call that a nested one runs in
+    bool checking = false;    // the constraint checker runs inside a codec's call
+    bool nestedCall = false;  // codes a part of the value of an outer call
+    TextPosition errorPosition = {};
+};
+
+// What a call found, and puts back when it ends.
+struct OpenCallState {
+    OpenCallState* outer;  // of the call that it runs in
+    CallMode mode;
+    uint32_t operation;
+    uint32_t pduNumber;
 };
 
 // What a call gathers while it runs; a failed part of it puts this back.
@@ -139,10 +153,8 @@ struct World : RuntimeContext {
     CallState call;
     WorkMemory work;
     DecodedPieces decoded;
-    uint32_t callDepth = 0;  // calls that run inside each other on this world
+    OpenCallState* openCalls = nullptr;  // innermost first
     Row lastErrorRow = Row::NoMessage;
-    uint32_t xmlErrorLine = 0;
-    uint32_t xmlErrorColumn = 0;
     char* longMessage = nullptr;  // the last message when it exceeds the record's buffer
     TraceState* trace = nullptr;
 
@@ -164,7 +176,9 @@ struct World : RuntimeContext {
     void* compressInfo = nullptr;
 
     // ---- settings
+    uint64_t decodingLimit = 0;  // as set; the record's decodingLength also tells what the last decoding took
     int (*savedPrintFunction)(FILE*, const char*, ...) = nullptr;
+    FILE* traceFile = nullptr;         // opened by zeqOpenTraceFile
     FILE* savedTraceStream = nullptr;  // to come back to when the trace file closes
     PrintHook userPrintHook = nullptr;
     VprintHook userVprintHook = nullptr;
@@ -204,6 +218,7 @@ struct World : RuntimeContext {
 
     RuleEntries& linked(Coder coder) { return entries[static_cast<size_t>(coder)]; }
     TypeRef type(unsigned index) const { return schema.type(index); }
+    bool in_call() const { return openCalls; }
     bool canonical_ber() const {
         return record->encodingRules == ZEQ_DER || record->encodingRules == ZEQ_CER;
     }
@@ -211,9 +226,11 @@ struct World : RuntimeContext {
 
 // The library's side of an application's record; none before zeqinit and after zeqterm.
 inline World* world_of(ZeqGlobal* record) {
-    if (!record) return nullptr;
+    if (!record || !record->controlTable || !record->runtimeContext) return nullptr;
     auto* world = static_cast<World*>(record->runtimeContext);
-    if (world) world->record = record;  // the application may have moved it
+    // The application may have moved its record, or given it another control table.
+    world->record = record;
+    world->schema.table = record->controlTable;
     return world;
 }
 

@@ -48,7 +48,7 @@ char* zeqHugeToHexString(ZeqGlobal* record, uint32_t length, const uint8_t* octe
     World* const world = world_of(record);
     if (!world) return nullptr;
     // Outside a call nobody gives work memory back: each text takes the place of the one before.
-    if (!world->callDepth) release_work(*world, {nullptr, world->work.own});
+    if (!world->in_call()) release_work(*world, {nullptr, world->work.own});
     const size_t room = size_t{length} * 2 + 4;
     auto* const text =
         pass_in_call<char*>(*world, nullptr, [&] { return static_cast<char*>(work_room(*world, room)); });
