@@ -17,6 +17,7 @@ public:
           plan_(plan),
           state_(state),
           start_(world),
+          loosePieces_(world.loosePieces),
           found_{world.openCalls, world.mode, world.record->runningOperation, world.record->pduNumber} {
         world.openCalls = &found_;
         world.mode = {.errorRoutine = plan.errorRoutine, .nestedCall = found_.mode.nestedCall};
@@ -42,7 +43,10 @@ public:
         } else if (outermost || !plan_.leavesRecords) {
             release_work(world_, start_.work());
         }
-        if (outermost) world_.call = {};
+        if (outermost) {
+            release_loose_pieces(world_, loosePieces_);
+            world_.call = {};
+        }
         if (outermost && !plan_.isService) {
             found_.operation = world_.record->runningOperation;
             found_.pduNumber = world_.record->pduNumber;
@@ -69,6 +73,7 @@ private:
     const CallPlan& plan_;
     void* state_;
     Savepoint start_;
+    LoosePiece* loosePieces_;
     OpenCallState found_;
     int code_ = 0;
     bool closed_ = false;

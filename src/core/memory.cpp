@@ -28,6 +28,7 @@ void openWork(World& world) {
     WorkMemory& work = world.work;
     work.mark = {nullptr, work.own};
     work.end = work.own + sizeof work.own;
+    world.loosePieces = nullptr;
 }
 
 void* take_work_chunk(World& world, size_t size) {
@@ -52,6 +53,26 @@ void release_work(World& world, const WorkMark& mark) {
     }
     work.mark = mark;
     work.end = mark.chunk ? mark.chunk->end : work.own + sizeof work.own;
+}
+
+void* take_loose_piece(World& world, size_t size) {
+    if (size > SIZE_MAX / 2) fail(world, Row::OutOfMemory, size);
+    auto* piece = static_cast<LoosePiece*>(mallocCall(world, sizeof(LoosePiece) + size));
+    *piece = {world.loosePieces, nullptr};
+    if (piece->older) piece->older->newer = piece;
+    world.loosePieces = piece;
+    return piece + 1;
+}
+
+void release_loose_piece(World& world, void* address) {
+    LoosePiece* const piece = static_cast<LoosePiece*>(address) - 1;
+    (piece->newer ? piece->newer->older : world.loosePieces) = piece->older;
+    if (piece->older) piece->older->newer = piece->newer;
+    free_call(world, piece);
+}
+
+void release_loose_pieces(World& world, const LoosePiece* newest) {
+    while (world.loosePieces != newest) release_loose_piece(world, world.loosePieces + 1);
 }
 
 // ---- decoder output

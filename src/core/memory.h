@@ -49,6 +49,12 @@ void openWork(World& world);
 // Gives back all work memory taken since the mark.
 void release_work(World& world, const WorkMark& mark);
 
+// Work memory that outlives marks: it is given back alone, or at the end of the call. Not cleared.
+void* take_loose_piece(World& world, size_t size);
+void release_loose_piece(World& world, void* piece);
+// Gives back the pieces taken since `newest` was the newest one.
+void release_loose_pieces(World& world, const LoosePiece* newest);
+
 template <class T, class... Arguments>
 T* new_work(World& world, Arguments&&... arguments) {
     static_assert(std::is_trivially_destructible_v<T>);

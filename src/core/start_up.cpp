@@ -138,6 +138,7 @@ void zeqterm(ZeqGlobal* record) {
         zeqCloseTraceFile(record);
         record->printFunction = world->savedPrintFunction;
         if (world->terminationHook) world->terminationHook(record);
+        release_loose_pieces(*world, nullptr);
         restore_memory_hooks(*world);
         free_world(*world);
     }

@@ -2,7 +2,18 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "core/world.h"
+#include "core/trap.h"
+
+namespace {
+
+// The world of the running call, if any, learns nothing of a fault in a hook.
+template <class Body>
+void trapped(Body body) {
+    qorvun::run_trapped(
+        nullptr, [](void* state) -> int { return (*static_cast<Body*>(state))(), 0; }, &body);
+}
+
+}  // namespace
 
 void* zeqMalloc(ZeqGlobal* record, uint64_t size) {
     // Hooks of older applications take two arguments; the third is the zero flag.
@@ -38,4 +49,20 @@ void zeqFreeBuf(ZeqGlobal* record, void* buffer) {
         zeqFree(record, buffer);
     else
         free(buffer);
+}
+
+void* _zeqGetMemory(ZeqGlobal* record, uint64_t size) {
+    void* memory = nullptr;
+    trapped([&] { memory = zeqMalloc(record, size); });
+    return memory;
+}
+
+void _zeqFreeMemory(ZeqGlobal* record, void* address) {
+    trapped([&] { zeqFree(record, address); });
+}
+
+void* _zeqGetInitializedMemory(ZeqGlobal* record, uint64_t size) {
+    void* memory = nullptr;
+    trapped([&] { memory = zeqGetInitializedMemory(record, size); });
+    return memory;
 }

@@ -37,6 +37,12 @@ struct WorkMemory {
     alignas(16) uint8_t own[2048];
 };
 
+// Scratch that can be given back alone; the rest goes with the call.
+struct LoosePiece {
+    LoosePiece* older;
+    LoosePiece* newer;
+};
+
 // The pieces of the value being decoded, recorded until the value is complete and belongs to the application.
 struct DecodedPieces {
     void** pieces = nullptr;  // `own`, or a larger array once that is full
@@ -51,6 +57,7 @@ struct DecodedPieces {
 
 // ---- the running call
 
+struct ApplicationCall;  // core/application_call.h
 struct Follow;           // core/element_sink.h
 struct SpentPiece;       // core/memory.h
 struct ReferencedField;  // opentypes/relations.cpp
@@ -76,6 +83,7 @@ struct CallMode {
     bool checking = false;    // the constraint checker runs inside a codec's call
     bool nestedCall = false;  // codes a part of the value of an outer call
     TextPosition errorPosition = {};
+    ApplicationCall* application = nullptr;  // the application's function that the walk waits for
 };
 
 // What a call found, and puts back when it ends.
@@ -152,6 +160,7 @@ struct World : RuntimeContext {
     CallMode mode;
     CallState call;
     WorkMemory work;
+    LoosePiece* loosePieces = nullptr;  // newest first
     DecodedPieces decoded;
     OpenCallState* openCalls = nullptr;  // innermost first
     Row lastErrorRow = Row::NoMessage;

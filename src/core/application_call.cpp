@@ -1,0 +1,56 @@
+#include "core/application_call.h"
+
+#include "core/memory.h"
+
+namespace qorvun {
+
+namespace {
+
+// Stands alone, since a jump back leaves the variables of the function that called setjmp uncertain.
+[[gnu::noinline]] bool completes(ApplicationCall& application, void (*call)(void*), void* state) {
+    if (setjmp(application.walk)) return false;
+    call(state);
+    return true;
+}
+
+// `size` is asked for; `piece` is the answer, which is returned, too.
+struct WorkRequest {
+    uint64_t size;
+    void* piece;
+};
+
+void* serve(World& world, WorkRequest& request) {
+    const uint64_t blockSize = world.record->blockSize;
+    if (request.size == 0) fail(world, Row::ZeroBytesRequested);
+    if (blockSize && request.size > blockSize) fail(world, Row::BlockTooLarge, request.size);
+    return request.piece = allcWork(world, request.size);
+}
+
+}  // namespace
+
+void call_application(World& world, void (*call)(void*), void* state) {
+    ApplicationCall application;
+    struct Restore {
+        CallMode& mode;
+        ApplicationCall* outer;
+        ~Restore() { mode.application = outer; }
+    } const restore{world.mode, world.mode.application};
+    world.mode.application = &application;
+    if (!completes(application, call, state)) throw application.raised;
+}
+
+}  // namespace qorvun
+
+using namespace qorvun;
+
+void* ZeqSafeWorkMalloc(ZeqGlobal* record, void* request) {
+    World* world = world_of(record);
+    if (!world || !world->mode.application) return nullptr;
+    ApplicationCall& application = *world->mode.application;
+    try {
+        return serve(*world, *static_cast<WorkRequest*>(request));
+    } catch (const Raised& raised) {
+        application.raised = raised;
+    }
+    longjmp(application.walk, 1);  // the exception has ended
+}
