@@ -37,14 +37,14 @@ int run_call(World& world, const CallPlan& plan, Body&& body) {
         world, plan, [](World& w, void* state) -> int { return (*static_cast<Plain*>(state))(w); }, &body);
 }
 
-// For exported functions that walks call too: what the body raises passes on while a call runs on the world,
-// and becomes the function's failure value outside one.
+// For exported functions that walks call too: what the body raises passes on to the walk. Outside of calls,
+// and in a function of the application, it becomes the failure value.
 template <class Result, class Body>
 Result pass_in_call(World& world, Result failure, Body&& body) {
     try {
         return body();
     } catch (const Raised&) {
-        if (world.in_call()) throw;
+        if (world.in_call() && !world.mode.application) throw;
         return failure;
     }
 }
