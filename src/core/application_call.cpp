@@ -1,6 +1,7 @@
 #include "core/application_call.h"
 
 #include "core/memory.h"
+#include "core/restore.h"
 
 namespace qorvun {
 
@@ -30,11 +31,7 @@ void* serve(World& world, WorkRequest& request) {
 
 void call_application(World& world, void (*call)(void*), void* state) {
     ApplicationCall application;
-    struct Restore {
-        CallMode& mode;
-        ApplicationCall* outer;
-        ~Restore() { mode.application = outer; }
-    } const restore{world.mode, world.mode.application};
+    const Restore restore(world.mode.application);
     world.mode.application = &application;
     if (!completes(application, call, state)) throw application.raised;
 }

@@ -33,7 +33,8 @@ std::optional<CompressionPrefix> zeqGetCompressedEncPfx(std::span<const uint8_t>
     return std::nullopt;
 }
 
-std::span<const uint8_t> compress_encoding(World& world, std::span<const uint8_t> encoding) {
+std::span<const uint8_t> compress_encoding(World& world, std::span<const uint8_t> encoding,
+                                           const DataBuffer& target) {
     if (encoding.empty()) return encoding;
     if (!world.compressFunction) fail(world, Row::CompressionNotLinked);
     const uint64_t plain = encoding.size();
@@ -51,12 +52,20 @@ std::span<const uint8_t> compress_encoding(World& world, std::span<const uint8_t
     if (result != 0) fail(world, Row::CompressionFailed, result);
     uint8_t* start = run + kPrefixes - prefix_size(plain) - prefix_size(size);
     write_prefix(write_prefix(start, plain), size);
-    return {start, run + kPrefixes + size};
+    const std::span<const uint8_t> whole(start, run + kPrefixes + size);
+    if (target.value && whole.size() > target.length) fail(world, Row::OutputBufferTooSmall, whole.size());
+    return whole;
 }
 
 DecoderInput dopenIn(World& world, const DataBuffer& input) {
     const std::span<const uint8_t> given(static_cast<const uint8_t*>(input.value), input.length);
-    if (given.empty() || !(world.record->decodingFlags & COMPRESS)) return {given};
+    // The parts of a value are never compressed by themselves.
+    const bool compressed = world.record->decodingFlags & COMPRESS && !world.mode.nestedCall;
+    return compressed ? expand_encoding(world, given) : DecoderInput{given};
+}
+
+DecoderInput expand_encoding(World& world, std::span<const uint8_t> given) {
+    if (given.empty()) return {given};
     if (!world.decompressFunction) fail(world, Row::CompressionNotLinked);
 
     const auto plain = zeqGetCompressedEncPfx(given);

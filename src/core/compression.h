@@ -16,8 +16,9 @@ struct CompressionPrefix {
 };
 std::optional<CompressionPrefix> zeqGetCompressedEncPfx(std::span<const uint8_t> octets);
 
-// The whole compressed encoding, in work memory.
-std::span<const uint8_t> compress_encoding(World& world, std::span<const uint8_t> encoding);
+// The whole compressed encoding, in work memory. It fits `target`, when that is a buffer.
+std::span<const uint8_t> compress_encoding(World& world, std::span<const uint8_t> encoding,
+                                           const DataBuffer& target);
 
 // What a decoder reads: `octets` are the encoding, expanded when the decoding flags ask for it; `taken` is
 // how much of the caller's input a decoding consumes, which for compressed input is all or nothing.
@@ -28,5 +29,6 @@ struct DecoderInput {
     uint64_t taken(uint64_t consumed) const { return compressedSize && consumed ? compressedSize : consumed; }
 };
 DecoderInput dopenIn(World& world, const DataBuffer& input);
+DecoderInput expand_encoding(World& world, std::span<const uint8_t> compressed);
 
 }  // namespace qorvun

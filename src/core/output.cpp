@@ -67,25 +67,23 @@ void Output::close(uint8_t* at, DataBuffer& result, bool atStart) {
         return;
     }
     std::span<const uint8_t> encoding = octets(at);
-    if (compresses(world_)) encoding = compress_encoding(world_, encoding);
-    if (encoding.empty()) {
-        result = {0, nullptr};
-    } else if (target_.value) {
-        if (encoding.size() > target_.length)
-            fail(world_, Row::OutputBufferTooSmall, compresses(world_) ? encoding.size() : target_.length);
-        auto* buffer = static_cast<uint8_t*>(target_.value);
-        uint8_t* place = atStart ? buffer : buffer + target_.length - encoding.size();
-        memmove(place, encoding.data(), encoding.size());
-        result = {encoding.size(), place};
-    } else {
-        void* own = mallocCall(world_, encoding.size());
-        result = {encoding.size(), memcpy(own, encoding.data(), encoding.size())};
-    }
+    if (compresses(world_)) encoding = compress_encoding(world_, encoding, target_);
+    result = hand_over(world_, encoding, target_, atStart);
 }
 
 std::span<uint8_t> Output::close_nested(uint8_t* at) {
     const std::span<const uint8_t> encoding = octets(at);
     return {const_cast<uint8_t*>(encoding.data()), encoding.size()};
+}
+
+DataBuffer hand_over(World& world, std::span<const uint8_t> encoding, const DataBuffer& target,
+                     bool atStart) {
+    const size_t size = encoding.size();
+    if (size == 0) return {0, nullptr};
+    if (!target.value) return {size, memcpy(mallocCall(world, size), encoding.data(), size)};
+    if (size > target.length) fail(world, Row::OutputBufferTooSmall, target.length);
+    void* place = static_cast<uint8_t*>(target.value) + (atStart ? 0 : target.length - size);
+    return {size, memmove(place, encoding.data(), size)};
 }
 
 // ---- canonical order

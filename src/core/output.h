@@ -85,6 +85,10 @@ private:
     bool counting_;
 };
 
+// Gives an encoding to the application: in its own buffer, at the start or the end, or in memory that it
+// releases.
+DataBuffer hand_over(World& world, std::span<const uint8_t> encoding, const DataBuffer& target, bool atStart);
+
 // Puts finished encodings that lie one behind the other into ascending order: octet by octet, a shorter one
 // before a longer one that it begins. `sizes` are theirs, first to last. For the components of a SET only the
 // identifiers count, and their constructed bit doesn't.
