@@ -35,8 +35,7 @@ typedef struct ValueCursor ValueCursor;
 
 ZEQ_API extern int (*zeqConstrainFp)(ZeqGlobal *world, int pdunum, void *value, ControlTable *table);
 ZEQ_API extern int (*zeqCmpValueFp)(ZeqGlobal *world, int pdunum, void *a, void *b);
-ZEQ_API extern int (*zeq_compare_themFp)(ControlTable *table, TypeRecord *type, ValueCursor *a,
-                                         ValueCursor *b);
+ZEQ_API extern int (*zeq_compare_themFp)(ZeqGlobal *world, const ValueCursor *a, const ValueCursor *b);
 ZEQ_API extern void (*zeqBerEncRealFp)(void);
 ZEQ_API extern void (*zeqBerDecRealFp)(void);
 ZEQ_API extern void (*zeqPerEncRealFp)(ZeqGlobal *world, TypeRecord *type);

@@ -27,6 +27,11 @@ using ErrorRoutine = Verdict (*)(World&, Row, const void* argument);
 // Composes the message with its argument, the path to the value and the position, and keeps the first code.
 Verdict zeqDenError(World&, Row, const void* argument);
 
+// Of services that tell the code of what went wrong and no more.
+inline Verdict raise_quietly(World&, Row, const void*) {
+    return Verdict::End;
+}
+
 // Gives back the memory of a message that exceeds the record's buffer.
 void free_ext_errMsg(World&);
 

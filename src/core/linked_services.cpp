@@ -3,7 +3,7 @@
 
 int (*zeqConstrainFp)(ZeqGlobal*, int, void*, ControlTable*) = nullptr;
 int (*zeqCmpValueFp)(ZeqGlobal*, int, void*, void*) = nullptr;
-int (*zeq_compare_themFp)(ControlTable*, TypeRecord*, ValueCursor*, ValueCursor*) = nullptr;
+int (*zeq_compare_themFp)(ZeqGlobal*, const ValueCursor*, const ValueCursor*) = nullptr;
 void (*zeqBerEncRealFp)() = nullptr;
 void (*zeqBerDecRealFp)() = nullptr;
 void (*zeqPerEncRealFp)(ZeqGlobal*, TypeRecord*) = nullptr;

@@ -39,16 +39,18 @@ public:
     // Bits held in a native integer, brought into the order of a bit string.
     static StringView in_integer(uint64_t bits, unsigned width, uint64_t count) {
         StringView view(nullptr, count, 0);
+        view.inInteger_ = true;
         view.bits_ = __builtin_bswap64(bits << (64 - 8 * width));
         return view;
     }
 
-    const uint8_t* octets() const { return octets_ ? octets_ : reinterpret_cast<const uint8_t*>(&bits_); }
+    const uint8_t* octets() const { return inInteger_ ? reinterpret_cast<const uint8_t*>(&bits_) : octets_; }
     uint64_t octet_count() const { return unit ? count * unit : count / 8 + (count % 8 != 0); }
 
 private:
     const uint8_t* octets_;
     uint64_t bits_ = 0;
+    bool inInteger_ = false;
 
 public:
     uint64_t count;  // of units
