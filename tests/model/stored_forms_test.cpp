@@ -1,0 +1,43 @@
+// One value in every stored form reads the same.
+#include <gtest/gtest.h>
+
+#include "support/test_world.h"
+
+namespace qorvun::test {
+namespace {
+
+TEST(StoredForms, ReadTheSame) {
+    const struct {
+        Type type;
+        const char* value;
+    } kCases[] = {
+        {integer(0, 200), "200"},
+        {enumerated({{"red", 0}, {"green", 7}}), "green"},
+        {real(), "-1.5"},
+        {bits(), "'10100'B"},
+        {bits().size(9), "'101000001'B"},
+        {octets(), "'414243'H"},
+        {octets().size(3), "'414243'H"},
+        {ia5(), "\"abc\""},
+        {ia5().size(3), "\"abc\""},
+        {utf8(), "\"\xE2\x82\xAC\""},
+        {any(), "'0500'H"},
+        {oid(), "{2 100 3}"},
+        {relative_oid(), "{8571 3 2}"},
+        {utc_time(), "\"200101103015Z\""},
+        {sequence_of(integer()), "{1, 2, 3}"},
+        {set_of(octets()), "{'01'H, ''H}"},
+    };
+    for (const auto& [asked, value] : kCases)
+        for (const Type& form : every_form(asked)) {
+            SCOPED_TRACE(form.form());
+            const Type record =
+                sequence("Rec", {{"before", integer()}, {"value", form}, {"after", integer()}});
+            TestWorld world({record});
+            const std::string text = "{before -1, value " + std::string(value) + ", after -1}";
+            EXPECT_EQ(world.text_of(record, world.make(record, text)), text);
+        }
+}
+
+}  // namespace
+}  // namespace qorvun::test

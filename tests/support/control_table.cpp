@@ -1,0 +1,542 @@
+#include "support/control_table.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <limits>
+#include <stdexcept>
+
+#include "core/call.h"
+#include "core/value_slot.h"
+#include "qorvun/link.h"
+#include "support/value_layout.h"
+#include "support/value_text.h"
+
+namespace qorvun::test {
+
+namespace {
+
+// A constraint of a type; what combines it with the next one follows from its place in the list.
+struct Constraint {
+    uint8_t kind;
+    uint64_t operand;
+};
+
+enum ConstraintKind : uint8_t {
+    kValueRange = 3,
+    kPermittedAlphabet = 5,
+    kSize = 6,
+    kPackedRange = 14,
+    kPackedLowerBound = 15,
+    kComponentRelation = 17,
+    kRelationField = 18,
+    kExtensible = 20,
+    kOpenTypePdu = 21,
+};
+
+enum Operator : uint8_t { kLast = 0, kAnd = 1, kPassedOver = 5 };
+
+bool is_list(Family family) {
+    return family == Family::SetOf || family == Family::SequenceOf;
+}
+
+bool has_components(Kind kind) {
+    const Family family = traits_of(kind).family;
+    return family == Family::Components || family == Family::Choice || kind == Kind::InfoObject;
+}
+
+// The alphabet that the packed rules need to know of each known-multiplier string.
+std::string built_in_alphabet(unsigned universalTag) {
+    const auto from = [](char first, char last) {
+        std::string all;
+        for (int c = first; c <= last; ++c) all += static_cast<char>(c);
+        return all;
+    };
+    switch (universalTag) {
+        case 18:
+            return " " + from('0', '9');
+        case 19:
+            return " '()+,-./" + from('0', ':') + "=?" + from('A', 'Z') + from('a', 'z');
+        case 22:
+            return from(0, 127);
+        case 26:
+            return from(32, 126);
+        default:
+            return "";
+    }
+}
+
+// Octets in which the octet rules keep numbers of a range; 0: any number of octets (X.696 10).
+unsigned fixed_octets(const Bounds& range) {
+    const auto lower = static_cast<int64_t>(range.lower);
+    const auto upper = static_cast<int64_t>(range.upper);
+    if (range.open) return 0;
+    for (const unsigned octets : {1u, 2u, 4u, 8u}) {
+        const bool fits = lower >= 0 ? fits_unsigned(range.upper, octets)
+                                     : fits_signed(lower, octets) && fits_signed(upper, octets);
+        if (fits) return octets;
+    }
+    return 0;
+}
+
+}  // namespace
+
+class TableWriter {
+public:
+    explicit TableWriter(Table& table) : t(table), types(table.types_), layout(types) {}
+
+    void write() {
+        t.slots_.emplace_back();  // index 0 means none, here and below
+        t.tagTable_.push_back(0);
+        t.constraints_.emplace_back();
+        for (const Type& type : types.types()) add_type(types[type]);
+        for (size_t i = 0; i < types.types().size(); ++i) add_constraints(i);
+        for (const auto& set : types.object_sets()) {
+            t.objectSets_.push_back({.first = nullptr,
+                                     .classType = static_cast<uint16_t>(types.index(set->objectClass)),
+                                     .index = nullptr,
+                                     .bucketCount = 0,
+                                     .reserved = {},
+                                     .objectCount = static_cast<uint32_t>(set->objects.size())});
+            t.objectSetFlags_.push_back(set->extensible ? 4 : 0);
+        }
+        for (const Type& pdu : types.pdus()) t.pduMap_.push_back(static_cast<uint16_t>(types.index(pdu)));
+        write_header();
+    }
+
+private:
+    void write_header() {
+        ControlTable& h = t.header_;
+        h.tagLookup = t.options_.identifiesPdus ? static_cast<int64_t>(pdu_lookup()) : -1;
+        h.layoutVersion = 15;
+        h.flags = static_cast<uint16_t>(t.options_.flags | (t.options_.relaySafe ? 0x1000 : 0));
+        h.pduCount = static_cast<uint16_t>(t.pduMap_.size());
+        h.typeCount = static_cast<uint16_t>(t.typeRecords_.size());
+        h.pduMap = t.pduMap_.data();
+        h.types = t.typeRecords_.data();
+        h.fields = t.fields_.data();
+        h.slots = t.slots_.data();
+        h.tagTable = t.tagTable_.data();
+        h.constraints = t.constraints_.data();
+        h.objectSets = t.objectSets_.data();
+        h.objectSetCount = static_cast<uint16_t>(t.objectSets_.size());
+        t.extParms_.compilerVersion = 1070;
+        t.extParms_.words[5] = kListCountOffset;
+        t.extParms_.words[6] = kLinkWidth;
+    }
+
+    const char* keep(const std::string& text) { return t.texts_.emplace_back(text).c_str(); }
+
+    uint16_t add_slot(Slot slot) {
+        t.slots_.push_back(slot);
+        return static_cast<uint16_t>(t.slots_.size() - 1);
+    }
+
+    // ---- types
+
+    void add_type(const TypeSpec& spec) {
+        const KindTraits& traits = traits_of(spec.kind);
+        const Structure structure =
+            has_components(spec.kind) || spec.kind == Kind::Contained
+                ? layout.structure(spec)
+                : Structure{.width = spec.width, .dataOffset = layout.data_offset(spec)};
+        TypeRecord r{};
+        r.tags = add_tags(spec.tags);
+        r.universalTag = spec.universalTag;
+        r.name = spec.name.empty() ? nullptr : keep(spec.name);
+        r.valueSize = layout.value(spec).size;
+        r.count = spec.countBits;
+        r.fieldWidth = static_cast<uint16_t>(structure.width);
+        r.dataOffset = static_cast<uint16_t>(structure.dataOffset);
+        r.flags = static_cast<uint16_t>(spec.typeFlags | (spec.isPointer ? 0x0001 : 0) |
+                                        (spec.isExtensible ? 0x0004 : 0) | (spec.name.empty() ? 0x0020 : 0));
+        r.kind = static_cast<uint32_t>(spec.kind);
+
+        if (has_components(spec.kind) || spec.kind == Kind::Contained) {
+            add_fields(spec, structure, r);
+        } else if (is_list(traits.family)) {
+            const Type& element = spec.inner.front();
+            r.first = static_cast<uint16_t>(types.index(element));
+            r.count = layout.in_parent(element).size;
+            if (!spec.elementName.empty()) r.universalTag = add_element_name(spec);
+        } else if (traits.family == Family::Arcs) {
+            r.count = spec.width;
+        } else if (traits.family == Family::CharString) {
+            r.first = add_alphabet(spec);
+        } else if (!spec.names.empty()) {
+            r.first = add_names(spec);
+        }
+        if (spec.kind == Kind::Enumerated || spec.kind == Kind::UnsignedEnumerated) {
+            if (!spec.isExtensible) r.flags |= 0x0010;
+            if (!spec.additionNames.empty()) r.flags |= 0x0800;
+        }
+        if (traits.family == Family::OpenType) add_open_type(spec, r);
+        if (traits.family == Family::Integer && spec.range && !spec.isExtensible)
+            r.count |= uint64_t{fixed_octets(*spec.range)} << 16;
+        set_bound(spec, r);
+        t.typeRecords_.push_back(r);
+    }
+
+    void set_bound(const TypeSpec& spec, TypeRecord& r) {
+        const KindTraits& traits = traits_of(spec.kind);
+        const bool hasSize = spec.size && !spec.size->open;
+        switch (traits.family) {
+            case Family::BitString:
+            case Family::OctetString:
+            case Family::CharString:
+            case Family::EncodedOid:
+            case Family::Arcs:
+            case Family::Any:
+            case Family::SetOf:
+            case Family::SequenceOf: {
+                const bool inPlace = traits.storage == Storage::Inline ||
+                                     traits.storage == Storage::Terminated ||
+                                     traits.storage == Storage::Fixed || spec.kind == Kind::BitsInInteger;
+                const bool bounded = spec.store != Store::Encoded &&
+                                     (hasSize || spec.capacity || spec.store == Store::EncodedInline ||
+                                      (inPlace && !spec.isPointer));
+                r.bound =
+                    bounded ? layout.capacity(spec) + (traits.storage == Storage::Terminated ? 1 : 0) : kNone;
+                if (bounded) r.flags |= 0x0010;
+                const bool isString = traits.family <= Family::CharString;
+                if (isString && hasSize && spec.size->lower == spec.size->upper && !spec.isExtensible)
+                    r.flags |= 0x2000;
+                break;
+            }
+            case Family::HugeInteger:
+                r.bound = spec.range && static_cast<int64_t>(spec.range->lower) >= 0 ? 0 : 1;  // 0: unsigned
+                break;
+            case Family::Contained:
+                r.bound = spec.encodingRules;
+                break;
+            case Family::IsoTime:
+                r.bound = kNone;
+                break;
+            default:
+                break;
+        }
+    }
+
+    void add_open_type(const TypeSpec& spec, TypeRecord& r) {
+        if (spec.packed) r.count = 2 | 16 << 8 | 8 << 16;
+        if (spec.kind != Kind::OpenType) r.first = static_cast<uint16_t>(types.pdu(spec.inner.front()));
+    }
+
+    void add_fields(const TypeSpec& spec, const Structure& structure, TypeRecord& r) {
+        std::vector<Component> components = types.components(spec);
+        if (spec.kind == Kind::Contained) {
+            components = {{"", spec.inner[0]}, {"", spec.inner[1]}};
+            r.fieldWidth = static_cast<uint16_t>(types.pdu(spec.inner[1]));
+        }
+        r.first = static_cast<uint16_t>(t.fields_.size());
+        r.count = components.size();
+        int group = 0;
+        uint8_t groupFlags = 0;
+        for (size_t i = 0; i < components.size(); ++i) {
+            const Component& component = components[i];
+            FieldRecord f{.offset = structure.offsets[i],
+                          .type = static_cast<uint16_t>(types.index(component.type)),
+                          .presence = structure.presence[i],
+                          .name = static_cast<uint16_t>(t.slots_.size()),
+                          .flags = component.flags};
+            if (!component.name.empty()) {
+                f.flags |= 0x02;
+                add_slot({.address = keep(component.name)});
+            }
+            if (!component.defaultText.empty()) add_slot({});
+            // Neighbouring groups differ in flag 0x08.
+            if (component.group && component.group != group) groupFlags = groupFlags == 0x80 ? 0x88 : 0x80;
+            if (component.group) f.flags |= groupFlags;
+            group = component.group;
+            if (f.flags & 0x88) {
+                ++r.bound;
+                r.flags |= 0x0800;
+            }
+            t.fields_.push_back(f);
+            t.defaults_.push_back(component.defaultText);
+        }
+        if (spec.kind == Kind::Choice) {
+            std::vector<std::pair<uint16_t, uint16_t>> alternatives;
+            for (size_t i = 0; i < components.size(); ++i)
+                for (const uint16_t tag : first_tags(components[i].type))
+                    alternatives.emplace_back(tag, static_cast<uint16_t>(i + 1));
+            r.universalTag = add_tag_lookup(std::move(alternatives));
+        }
+    }
+
+    uint64_t add_element_name(const TypeSpec& spec) {
+        const Type& element = spec.inner.front();
+        t.fields_.push_back({.offset = 0,
+                             .type = static_cast<uint16_t>(types.index(element)),
+                             .presence = -1,
+                             .name = add_slot({.address = keep(spec.elementName)}),
+                             .flags = 0x02});
+        t.defaults_.emplace_back();
+        return t.fields_.size();
+    }
+
+    // ---- names and alphabets
+
+    uint16_t add_name_list(const std::vector<NamedNumber>& names, unsigned width) {
+        const uint16_t index = add_slot({.number = names.size()});
+        auto* values = static_cast<uint8_t*>(t.room(names.size() * width));
+        add_slot({.address = values});
+        for (const NamedNumber& named : names) {
+            put_uint(values, width, static_cast<uint64_t>(named.value));
+            values += width;
+            add_slot({.address = keep(named.name)});
+        }
+        return index;
+    }
+
+    uint16_t add_names(const TypeSpec& spec) {
+        const bool isEnumerated = traits_of(spec.kind).family == Family::Enumerated;
+        const uint16_t index = add_name_list(spec.names, isEnumerated ? 4 : spec.width);
+        if (!spec.additionNames.empty()) {
+            // The last addition stands for all that this version doesn't know.
+            std::vector<NamedNumber> additions = spec.additionNames;
+            additions.push_back({"unknown", -1});
+            add_name_list(additions, 4);
+        }
+        return index;
+    }
+
+    uint16_t add_alphabet(const TypeSpec& spec) {
+        const std::string& characters =
+            spec.alphabet.empty() ? built_in_alphabet(spec.universalTag) : spec.alphabet;
+        if (characters.empty() || spec.universalTag == 12) return 0;
+        const uint16_t index = add_slot({.number = characters.size()});
+        add_slot({.address = keep(characters)});
+        add_slot({.address = t.room(8 + 257)});
+        return index;
+    }
+
+    // ---- tags
+
+    uint64_t add_tags(const std::vector<uint16_t>& tags) {
+        if (tags.empty()) return 0;
+        const uint64_t index = t.tagTable_.size();
+        t.tagTable_.push_back(static_cast<uint16_t>(tags.size()));
+        t.tagTable_.insert(t.tagTable_.end(), tags.begin(), tags.end());
+        return index;
+    }
+
+    uint64_t add_tag_lookup(std::vector<std::pair<uint16_t, uint16_t>> pairs) {
+        std::ranges::stable_sort(pairs, {}, &std::pair<uint16_t, uint16_t>::first);
+        const uint64_t index = t.tagTable_.size();
+        t.tagTable_.push_back(static_cast<uint16_t>(pairs.size()));
+        for (const auto& [tag, number] : pairs) {
+            t.tagTable_.push_back(tag);
+            t.tagTable_.push_back(number);
+        }
+        return index;
+    }
+
+    uint64_t pdu_lookup() {
+        std::vector<std::pair<uint16_t, uint16_t>> pairs;
+        for (size_t i = 0; i < types.pdus().size(); ++i)
+            for (const uint16_t tag : first_tags(types.pdus()[i]))
+                pairs.emplace_back(tag, static_cast<uint16_t>(i + 1));
+        return add_tag_lookup(std::move(pairs));
+    }
+
+    std::vector<uint16_t> first_tags(const Type& type) {
+        const TypeSpec& spec = types[type];
+        if (!spec.tags.empty()) return {spec.tags.front()};
+        std::vector<uint16_t> tags;
+        if (spec.kind == Kind::Choice)
+            for (const Component& alternative : spec.components)
+                for (const uint16_t tag : first_tags(alternative.type)) tags.push_back(tag);
+        return tags;
+    }
+
+    // ---- constraints
+
+    uint16_t add_list(const std::vector<Constraint>& list) {
+        const auto index = static_cast<uint16_t>(t.constraints_.size());
+        for (const Constraint& constraint : list)
+            t.constraints_.push_back({.op = &constraint == &list.back() ? kLast : kAnd,
+                                      .kind = constraint.kind,
+                                      .operand = {.number = constraint.operand}});
+        return index;
+    }
+
+    // The lower and the upper bound, one behind the other.
+    uint64_t add_bounds(const Bounds& bounds, const TypeSpec& spec, unsigned width) {
+        const bool isSigned = spec.kind == Kind::Integer || spec.kind == Kind::HugeInteger;
+        const uint64_t largest = ~uint64_t{0} >> (64 - 8 * width) >> (isSigned ? 1 : 0);
+        const uint64_t upper = bounds.open ? largest : bounds.upper;
+        if (spec.kind == Kind::HugeInteger) return add_huge_bounds(bounds, spec);
+        auto* room = static_cast<uint8_t*>(t.room(2 * width));
+        put_uint(room, width, bounds.lower);
+        put_uint(room + width, width, upper);
+        return reinterpret_cast<uint64_t>(room);
+    }
+
+    // Of HUGE INTEGERs: the addresses of two values, none for an open end.
+    uint64_t add_huge_bounds(const Bounds& bounds, const TypeSpec& spec) {
+        const auto value = [&](uint64_t number) {
+            auto* octets = static_cast<uint8_t*>(t.room(8));
+            store(octets, __builtin_bswap64(number));
+            auto* huge = static_cast<uint8_t*>(t.room(16));
+            put_uint(huge, spec.width, 8);
+            store(huge + 8, octets);
+            return huge;
+        };
+        auto* pair = static_cast<uint8_t**>(t.room(16));
+        pair[0] = value(bounds.lower);
+        if (!bounds.open) pair[1] = value(bounds.upper);
+        return reinterpret_cast<uint64_t>(pair);
+    }
+
+    void add_constraints(size_t typeIndex) {
+        const TypeSpec& spec = types[types.types()[typeIndex]];
+        TypeRecord& r = t.typeRecords_[typeIndex];
+        const unsigned width = traits_of(spec.kind).family == Family::Components ? 4 : spec.width;
+        std::vector<Constraint> list;
+
+        const auto inRoot = [&](Constraint constraint) -> Constraint {
+            return spec.isExtensible ? Constraint{kExtensible, add_list({constraint})} : constraint;
+        };
+        if (spec.range) list.push_back(inRoot({kValueRange, add_bounds(*spec.range, spec, width)}));
+        if (spec.size) {
+            const Constraint sizes = inRoot({kValueRange, add_bounds(*spec.size, spec, width)});
+            list.push_back({kSize, add_list({sizes})});
+        }
+        if (!spec.alphabet.empty()) {
+            auto* alphabet = static_cast<uint8_t*>(t.room(2 + spec.alphabet.size()));
+            store(alphabet, static_cast<uint16_t>(spec.alphabet.size()));
+            std::ranges::copy(spec.alphabet, alphabet + 2);
+            list.push_back({kPermittedAlphabet, reinterpret_cast<uint64_t>(alphabet)});
+        }
+        if (spec.kind == Kind::OpenType && !spec.inner.empty())
+            list.push_back({kOpenTypePdu, types.pdu(spec.inner.front())});
+        if (spec.relation) list.push_back({kComponentRelation, add_relation(typeIndex, *spec.relation)});
+
+        const auto& packed = spec.range ? spec.range : spec.size;
+        if (list.empty()) return;
+        r.flags |= 0x0040;
+        r.constraints = static_cast<uint16_t>(t.constraints_.size());
+        if (packed) {
+            const uint64_t bounds = add_bounds(*packed, spec, width);
+            const uint64_t lowerOnly =
+                spec.kind == Kind::HugeInteger ? load<uint64_t>(reinterpret_cast<void*>(bounds)) : bounds;
+            r.flags |= 0x0080;
+            t.constraints_.push_back({.op = kPassedOver,
+                                      .kind = packed->open ? kPackedLowerBound : kPackedRange,
+                                      .operand = {.number = packed->open ? lowerOnly : bounds}});
+        }
+        add_list(list);
+    }
+
+    // ---- relations
+
+    uint16_t field_named(const TypeRecord& parent, const std::string& name) const {
+        for (uint64_t i = parent.first; i < parent.first + parent.count; ++i)
+            if (t.fields_[i].flags & 0x02 &&
+                name == static_cast<const char*>(t.slots_[t.fields_[i].name].address))
+                return static_cast<uint16_t>(i);
+        return 0xFFFF;
+    }
+
+    // The component that selects, preferably beside the open type; that structure then opens the scope in
+    // which the two find each other. A test sets the scope's flag itself when they lie in different ones.
+    uint16_t selecting_field(size_t openType, const std::string& name) {
+        uint16_t elsewhere = 0xFFFF;
+        for (TypeRecord& type : t.typeRecords_) {
+            if (traits_of(static_cast<Kind>(type.kind)).family != Family::Components) continue;
+            const uint16_t field = field_named(type, name);
+            if (field == 0xFFFF) continue;
+            elsewhere = field;
+            for (uint64_t i = type.first; i < type.first + type.count; ++i)
+                if (t.fields_[i].type == openType) {
+                    type.flags |= 0x0100;
+                    return field;
+                }
+        }
+        return elsewhere;
+    }
+
+    uint64_t add_relation(size_t openType, const Relation& relation) {
+        const auto& sets = types.object_sets();
+        const uint64_t set = static_cast<uint64_t>(std::ranges::find(sets, relation.set) - sets.begin());
+        const TypeRecord& objectClass = t.typeRecords_[types.index(relation.set->objectClass)];
+        const uint16_t typeField = field_named(objectClass, relation.type);
+        const uint16_t keyField = field_named(objectClass, relation.key);
+        const uint16_t selector = selecting_field(openType, relation.component);
+        if (typeField == 0xFFFF || keyField == 0xFFFF || selector == 0xFFFF)
+            throw std::invalid_argument("a relation names a field that isn't there");
+        t.fields_[selector].flags |= 0x10;
+        const uint64_t path = add_list({{kRelationField, selector | uint64_t{keyField} << 16}});
+        const uint64_t source = add_list({{kComponentRelation, typeField | set << 16}});
+        return path | source << 16;
+    }
+
+    Table& t;
+    const TypeSet& types;
+    ValueLayout layout;
+};
+
+Table::Table(std::vector<Type> pdus, TableOptions options)
+    : types_(std::move(pdus), options.relaySafe), options_(std::move(options)) {
+    TableWriter(*this).write();
+    header_.initRoutine = [](ZeqGlobal*) {};
+    header_.owner = this;
+    add_values();
+    header_.initRoutine = initialise;
+}
+
+void Table::initialise(ZeqGlobal* record) {
+    Table& table = *static_cast<Header*>(record->controlTable)->owner;
+    world_of(record)->schema.extParms = table.extParms_.words;
+    for (const Link& link : table.options_.links) link(record);
+}
+
+void Table::add_values() {
+    const bool none = objectSets_.empty() && std::ranges::all_of(defaults_, &std::string::empty);
+    if (none) return;
+
+    ZeqGlobal record{};
+    if (const int code = zeqinit(&record, &header_))
+        throw std::runtime_error("zeqinit gives " + std::to_string(code));
+    World& world = *world_of(&record);
+    world.schema.extParms = extParms_.words;
+    record.userPointer = this;
+    record.getMemory = [](ZeqGlobal* r, uint64_t size) {
+        return static_cast<Table*>(r->userPointer)->room(size);
+    };
+    record.freeMemory = [](ZeqGlobal*, void*) {};
+
+    const auto build = [&](const TypeRef& type, uint8_t* place, const std::string& text) {
+        run_call(world, {.operation = ZEQ_DECODING}, [&](World& w) {
+            dopenOut(w, nullptr, 0, 0);
+            write_value(w, ValueSlot::in_parent(type, place), text);
+            dclosOut(w);
+            return 0;
+        });
+    };
+    for (size_t i = 0; i < fields_.size(); ++i) {
+        if (defaults_[i].empty()) continue;
+        const TypeRef type = world.type(fields_[i].type);
+        Slot& slot = slots_[fields_[i].name + (fields_[i].flags & 0x02 ? 1 : 0)];
+        slot.address = nullptr;
+        const bool slotIsPlace =
+            default_of(world.schema, fields_[i]).place == reinterpret_cast<uint8_t*>(&slot);
+        if (!slotIsPlace) slot.address = room(type->valueSize);
+        build(type, default_of(world.schema, fields_[i]).place, defaults_[i]);
+    }
+    for (size_t i = 0; i < objectSets_.size(); ++i) {
+        const TypeRef type = world.type(objectSets_[i].classType);
+        InfoObjectNode* last = nullptr;
+        for (const std::string& text : types_.object_sets()[i]->objects) {
+            auto* node = static_cast<InfoObjectNode*>(room(sizeof(InfoObjectNode)));
+            node->value = room(type->valueSize);
+            node->prev = last;
+            (last ? last->next : objectSets_[i].first) = node;
+            last = node;
+            build(type, static_cast<uint8_t*>(node->value), text);
+        }
+    }
+    zeqterm(&record);
+}
+
+}  // namespace qorvun::test

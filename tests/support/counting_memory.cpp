@@ -1,0 +1,90 @@
+#include "support/counting_memory.h"
+
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <cstring>
+#include <mutex>
+#include <unordered_map>
+
+#include "support/hex.h"
+
+namespace qorvun::test {
+
+namespace {
+
+struct Piece {
+    uint64_t number;
+    uint64_t size;
+};
+
+// Never destroyed: a world may outlive the static objects of a test program.
+struct State {
+    std::mutex mutex;
+    std::unordered_map<void*, Piece> live;
+    uint64_t allocations = 0;
+    uint64_t failAt = 0;
+};
+
+State& state() {
+    static State* const s = new State;
+    return *s;
+}
+
+}  // namespace
+
+void* CountingMemory::allocate(uint64_t size) {
+    State& s = state();
+    const std::lock_guard lock(s.mutex);
+    ++s.allocations;
+    if (s.failAt && s.allocations >= s.failAt) return nullptr;
+    void* address = malloc(size);
+    if (!address) return nullptr;
+    memset(address, 0xA5, size);
+    s.live[address] = {s.allocations, size};
+    return address;
+}
+
+void CountingMemory::release(void* address) {
+    if (!address) return;
+    State& s = state();
+    const std::lock_guard lock(s.mutex);
+    if (s.live.erase(address))
+        free(address);
+    else
+        ADD_FAILURE() << "released, but not allocated: " << address;
+}
+
+void CountingMemory::fail_at(uint64_t k) {
+    State& s = state();
+    const std::lock_guard lock(s.mutex);
+    s.failAt = k ? s.allocations + k : 0;
+}
+
+uint64_t CountingMemory::allocations() {
+    const std::lock_guard lock(state().mutex);
+    return state().allocations;
+}
+
+uint64_t CountingMemory::live() {
+    const std::lock_guard lock(state().mutex);
+    return state().live.size();
+}
+
+uint64_t CountingMemory::number_of(void* address) {
+    const std::lock_guard lock(state().mutex);
+    const auto found = state().live.find(address);
+    return found == state().live.end() ? 0 : found->second.number;
+}
+
+std::string CountingMemory::describe_live() {
+    const std::lock_guard lock(state().mutex);
+    std::string text;
+    for (const auto& [address, piece] : state().live)
+        text +=
+            "\n  allocation " + std::to_string(piece.number) + " of " + std::to_string(piece.size) +
+            " octets: " + to_hex({static_cast<const uint8_t*>(address), std::min<size_t>(piece.size, 32)});
+    return text;
+}
+
+}  // namespace qorvun::test

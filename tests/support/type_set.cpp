@@ -1,0 +1,99 @@
+#include "support/type_set.h"
+
+#include <algorithm>
+#include <stdexcept>
+
+namespace qorvun::test {
+
+namespace {
+
+bool is_addition(const Component& component) {
+    return component.flags & 0x88;
+}
+
+}  // namespace
+
+TypeSet::TypeSet(std::vector<Type> pdus, bool relaySafe)
+    : relaySafe_(relaySafe),
+      holder_("unknown", sequence("", {{"bits", bits()}, {"encodings", sequence_of(octets())}}).pointer(),
+              addition),
+      choiceHolder_("unknown", sequence("", {{"tag", integer()}, {"encoding", octets()}}), addition) {
+    for (const Type& pdu : pdus) visit_pdu(pdu);
+}
+
+void TypeSet::visit_pdu(const Type& type) {
+    const bool known = std::ranges::any_of(pdus_, [&](const Type& t) { return &t.spec() == &type.spec(); });
+    if (!known) pdus_.push_back(type);
+    visit(type);
+}
+
+// Inner types get their numbers first, so that no PDU number happens to fit its type index.
+void TypeSet::visit(const Type& type) {
+    if (visited_[&type.spec()]) return;
+    visited_[&type.spec()] = true;
+    if (!type.spec().reference.empty()) references_.emplace(&type.spec(), target(type));
+
+    const TypeSpec& spec = (*this)[type];
+    if (!spec.name.empty()) named_.emplace(spec.name, type);
+    for (const Component& component : components(spec)) visit(component.type);
+    for (const Type& inner : spec.inner) {
+        const bool isContents = &inner == &spec.inner.back() &&
+                                traits_of(spec.kind).family != Family::SetOf &&
+                                traits_of(spec.kind).family != Family::SequenceOf;
+        isContents ? visit_pdu(inner) : visit(inner);
+    }
+    if (spec.relation && std::ranges::find(sets_, spec.relation->set) == sets_.end()) {
+        sets_.push_back(spec.relation->set);
+        visit(spec.relation->set->objectClass);
+    }
+    number(type);
+}
+
+void TypeSet::number(const Type& type) {
+    if (indexes_.emplace(&type.spec(), types_.size()).second) types_.push_back(type);
+}
+
+Type TypeSet::target(const Type& reference) const {
+    const TypeSpec& asked = reference.spec();
+    const auto found = named_.find(asked.reference);
+    if (found == named_.end()) throw std::invalid_argument("no type is named " + asked.reference);
+    TypeSpec spec = (*this)[found->second];
+    if (asked.implicitTag) {
+        if (spec.tags.empty()) spec.tags.emplace_back();
+        spec.tags.front() = *asked.implicitTag;
+    }
+    spec.tags.insert(spec.tags.begin(), asked.tags.begin(), asked.tags.end());
+    spec.isPointer = asked.isPointer;
+    return Type(std::move(spec));
+}
+
+const TypeSpec& TypeSet::operator[](const Type& type) const {
+    const auto reference = references_.find(&type.spec());
+    return reference == references_.end() ? type.spec() : reference->second.spec();
+}
+
+unsigned TypeSet::index(const Type& type) const {
+    const auto found = indexes_.find(&type.spec());
+    if (found == indexes_.end()) throw std::invalid_argument("not a type of this table: " + type.form());
+    return found->second;
+}
+
+unsigned TypeSet::pdu(const Type& type) const {
+    for (size_t i = 0; i < pdus_.size(); ++i)
+        if (&pdus_[i].spec() == &type.spec()) return static_cast<unsigned>(i + 1);
+    throw std::invalid_argument("not a PDU of this table: " + type.form());
+}
+
+std::vector<Component> TypeSet::components(const TypeSpec& spec) const {
+    std::vector<Component> all = spec.components;
+    if (!relaySafe_ || !spec.isExtensible) return all;
+    if (spec.kind == Kind::Choice) {
+        all.push_back(choiceHolder_);
+    } else if (spec.kind == Kind::Sequence || spec.kind == Kind::Set) {
+        const auto last = std::find_if(all.rbegin(), all.rend(), is_addition);
+        all.insert(last == all.rend() ? all.end() : last.base(), holder_);
+    }
+    return all;
+}
+
+}  // namespace qorvun::test

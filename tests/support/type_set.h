@@ -1,0 +1,43 @@
+// All types that a control table needs: those of a test, and whatever they are made of.
+#pragma once
+
+#include <map>
+
+#include "support/types.h"
+
+namespace qorvun::test {
+
+class TypeSet {
+public:
+    TypeSet(std::vector<Type> pdus, bool relaySafe);
+
+    const std::vector<Type>& types() const { return types_; }  // by type index
+    const std::vector<Type>& pdus() const { return pdus_; }    // PDU number 1 first
+    const std::vector<std::shared_ptr<const ObjectSet>>& object_sets() const { return sets_; }
+
+    unsigned index(const Type& type) const;
+    unsigned pdu(const Type& type) const;
+    // The type itself, or what a reference stands for.
+    const TypeSpec& operator[](const Type& type) const;
+    // With the holder of unknown extensions, if the table has them.
+    std::vector<Component> components(const TypeSpec& spec) const;
+
+private:
+    void visit(const Type& type);
+    void visit_pdu(const Type& type);
+    void number(const Type& type);
+    Type target(const Type& reference) const;
+
+    bool relaySafe_;
+    std::vector<Type> pdus_;
+    std::vector<Type> types_;
+    std::vector<std::shared_ptr<const ObjectSet>> sets_;
+    std::map<const TypeSpec*, unsigned> indexes_;
+    std::map<const TypeSpec*, bool> visited_;
+    std::map<const TypeSpec*, Type> references_;
+    std::map<std::string, Type> named_;
+    Component holder_;
+    Component choiceHolder_;
+};
+
+}  // namespace qorvun::test
