@@ -47,12 +47,11 @@ uint8_t* zeqSubHugeInt(uint32_t lengthA, const uint8_t* a, uint32_t lengthB, con
 char* zeqHugeToHexString(ZeqGlobal* record, uint32_t length, const uint8_t* octets, int isUnsigned) {
     World* const world = world_of(record);
     if (!world) return nullptr;
-    // Outside a call nobody gives work memory back: each text takes the place of the one before.
-    if (!world->in_call()) release_work(*world, {nullptr, world->work.own});
     const size_t room = size_t{length} * 2 + 4;
-    auto* const text =
-        pass_in_call<char*>(*world, nullptr, [&] { return static_cast<char*>(work_room(*world, room)); });
-    if (!text) return nullptr;
+    // Outside a call nobody gives work memory back: the world's own chunk serves, for one text at a time.
+    const bool inCall = world->in_call();
+    if (!inCall && room > sizeof world->work.own) return nullptr;
+    auto* const text = static_cast<char*>(inCall ? work_room(*world, room) : world->work.own);
     TextRoom digits({text, room});
     write_huge_hex({octets, length}, isUnsigned != 0, digits);
     digits.add('\0');

@@ -22,7 +22,7 @@ int to_text(ZeqGlobal* record, const EncodedOid* oid, DataBuffer* output, OidKin
     const std::span<char> room =
         allocate ? std::span(scratch) : std::span(static_cast<char*>(output->value), output->length);
 
-    TextRoom text(room.first(room.size() - 1));
+    TextRoom text(room);
     const OidOctets contents(oid->value, oid->value ? oid->length : 0);
     OidResult result = write_oid_text(contents, kind, notation, text);
     const size_t length = std::min(text.size(), room.size() - 1);

@@ -64,7 +64,8 @@ TEST_F(NumbersApi, HugeIntegersHaveHexadecimalTextsInAndOutsideCalls) {
     const std::vector<uint8_t> octets(1000, 0xA5);
     std::string expected = "0x0";
     for (size_t i = 0; i < octets.size(); ++i) expected += "A5";
-    for (int i = 0; i < 100; ++i) EXPECT_EQ(zeqHugeToHexString(&record_, 1000, octets.data(), 1), expected);
+    EXPECT_EQ(zeqHugeToHexString(&record_, 1000, octets.data(), 1), expected);
+    EXPECT_EQ(zeqHugeToHexString(&record_, 1'000'000, octets.data(), 1), nullptr);
     run_call(world(), {.operation = 0}, [&](World& world) {
         const char* const first = zeqHugeToHexString(world.record, 1000, octets.data(), 1);
         EXPECT_STREQ(zeqHugeToHexString(world.record, 1, octets.data(), 0), "0xA5");

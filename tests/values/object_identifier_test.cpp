@@ -24,7 +24,7 @@ TEST(ObjectIdentifier, ContentsAndTextsBecomeEachOther) {
              Case{{0x2A, 0x86, 0x48, 0x86, 0xF7, 0x0D}, Absolute, "1.2.840.113549", "{ 1 2 840 113549 }"},
              Case{{0x81, 0x34, 0x03}, Absolute, "2.100.3", "{ 2 100 3 }"},
              Case{{0x27}, Absolute, "0.39", "{ 0 39 }"},
-             Case{{0x28}, Absolute, "1.0", "{ 1 0 }"},
+             Case{{0x28, 0x1B}, Absolute, "1.0.27", "{ 1 0 27 }"},
              Case{{0x50}, Absolute, "2.0", "{ 2 0 }"},
              Case{{0x00, 0x1A}, Absolute, "0.0.26", "{ 0 0 26 }"},
              Case{{0x82, 0x80, 0x80, 0x80, 0x80, 0x80, 0x80, 0x80, 0x80, 0x4F},

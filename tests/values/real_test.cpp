@@ -181,7 +181,7 @@ TEST(ContentsText, TellsFormValueAndProblems) {
              Case{"1.5", Nr3, Nr2, 1.5, {Row::InvalidNr3}},
              Case{"0012", Nr1, Nr1, 12, {}},
              Case{"1e2", Nr3, Nr3, 100, {}},
-             Case{"0", Nr1, Nr1, 0, {Row::RealZeroWithContents}},
+             Case{"0", Nr3, Nr1, 0, {Row::RealZeroWithContents}},
              Case{"", None, None, 0, {Row::MantissaDigitsExpected}},
              Case{"1.5 ", Nr2, Nr2, 1.5, {Row::ValueMisencoded}},
              Case{"- 5", Nr1, None, 0, {Row::ValueMisencoded, Row::MantissaDigitsExpected}},
