@@ -3,8 +3,9 @@
 #ifndef QORVUN_API_H
 #define QORVUN_API_H
 
-#include "qorvun/records.h"
 #include <stdarg.h>
+
+#include "qorvun/records.h"
 
 #ifdef __cplusplus
 extern "C" {

@@ -3,8 +3,9 @@
 #ifndef QORVUN_VALUES_H
 #define QORVUN_VALUES_H
 
-#include "qorvun/records.h"
 #include <time.h>
+
+#include "qorvun/records.h"
 
 #ifdef __cplusplus
 extern "C" {

@@ -1,0 +1,22 @@
+/* An application may define the library's variables itself; the library then works with these. */
+#include <stdlib.h>
+
+#include "../../examples/contact.h"
+
+static int allocations;
+
+static void *count_and_allocate(uint64_t size) {
+    ++allocations;
+    return malloc(size);
+}
+
+int asn1chop = 20;
+void *(*mallocp)(uint64_t size) = count_and_allocate;
+
+int main(void) {
+    ZeqGlobal world;
+    const int code = zeqinit(&world, &contactTable);
+    printf("code %d, line width %d, allocations %d\n", code, (int)world.lineWidth, allocations);
+    zeqterm(&world);
+    return !(code == 0 && world.lineWidth == 20 && allocations > 0);
+}
