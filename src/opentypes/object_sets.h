@@ -1,0 +1,28 @@
+// Information object sets: what open types and constraints are resolved against.
+//
+// Generated code describes a set as a list of objects, which are values of the set's class. Its tables are
+// used as they are until the application adds or removes an object: then the world gets a copy of its own,
+// with an index on the UNIQUE field of each class.
+#pragma once
+
+#include "core/world.h"
+#include "model/value.h"
+
+namespace qorvun {
+
+// Sets are numbered from 0 here, and from 1 in the API. None when generated code enabled no object sets.
+const ObjectSetRecord* object_set(const World& world, unsigned number);
+bool extensible_set(const World& world, unsigned number);
+
+// A field of an object, or its DEFAULT when the object has none; without a place when there is neither.
+ValueRef object_field(const TypeRef& objectClass, void* object, const FieldRecord& field);
+
+// The first object that has this value in this field.
+void* find_object(World& world, const ObjectSetRecord& set, const FieldRecord& field, const ValueRef& value);
+
+// The PDU that an object names in a type field of its class, or of a class nested in that; 0 when none. Among
+// several, the wanted one.
+int64_t getPduNumber(const TypeRef& objectClass, void* object, const FieldRecord& typeField,
+                     int64_t wanted = 0);
+
+}  // namespace qorvun
