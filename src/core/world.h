@@ -57,13 +57,15 @@ struct DecodedPieces {
 
 // ---- the running call
 
-struct ApplicationCall;  // core/application_call.h
-struct Follow;           // core/element_sink.h
-struct SpentPiece;       // core/memory.h
-struct ReferencedField;  // opentypes/relations.cpp
-struct ScopeInfo;        // opentypes/relations.cpp
-struct ContainedString;  // opentypes/contained.cpp
-struct TraceState;       // trace/
+struct ApplicationCall;    // core/application_call.h
+struct Follow;             // core/element_sink.h
+struct SpentPiece;         // core/memory.h
+struct ScopeInfo;          // opentypes/relations.cpp
+struct ReferencedField;    // opentypes/relations.cpp
+struct ReferencingRecord;  // opentypes/relations.cpp
+struct ContainedString;    // opentypes/contained.cpp
+struct TraceState;         // trace/
+class NestedTrace;         // trace/
 
 // Where in its text a decoder has found an error. Without a line, the column is an octet's position.
 struct TextPosition {
@@ -109,8 +111,7 @@ struct CallState {
     // Open types and contained values; the lists begin with the newest record.
     ScopeInfo* currentScope = nullptr;
     ReferencedField* referencedFields = nullptr;  // of the current scope
-    ScopeInfo* firstWaiting = nullptr;            // closed scopes whose open types wait for the message's end
-    ScopeInfo* lastWaiting = nullptr;
+    ReferencingRecord* referencings = nullptr;    // open types that wait for the end of the message
     ContainedString* containedStrings = nullptr;  // to be cleared after the constraint check
 };
 
@@ -166,6 +167,7 @@ struct World : RuntimeContext {
     Row lastErrorRow = Row::NoMessage;
     char* longMessage = nullptr;  // the last message when it exceeds the record's buffer
     TraceState* trace = nullptr;
+    const NestedTrace* nestedTrace = nullptr;
 
     // ---- links
     RuleEntries entries[static_cast<size_t>(Coder::Count)];

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cinttypes>
 
+#include "core/restore.h"
 #include "core/work_text.h"
 #include "model/fields.h"
 #include "values/huge_integer.h"
@@ -12,30 +13,79 @@ namespace qorvun {
 
 struct TraceState {
     TraceOrder order;
-    TraceRecord* waiting = nullptr;  // the line to be printed first
+    TraceState* outer = nullptr;  // keeps the lines of this one, too
+    unsigned level = 0;
+    TraceRecord* first = nullptr;  // lines that wait
+    TraceRecord* last = nullptr;
 };
+
+NestedTrace::NestedTrace(World& world, unsigned level)
+    : world_(world), outerTrace_(world.trace), outer_(world.nestedTrace), level_(level) {
+    world.nestedTrace = this;
+    world.trace = nullptr;
+}
+
+NestedTrace::~NestedTrace() {
+    world_.trace = outerTrace_;
+    world_.nestedTrace = outer_;
+}
 
 void open_trace(World& world, TraceOrder order) {
     world.trace = new_work<TraceState>(world, order);
+    if (!world.nestedTrace || !world.nestedTrace->outerTrace_) return;
+    TraceState* const outer = world.nestedTrace->outerTrace_;
+    world.trace->level = outer->level + world.nestedTrace->level_;
+    if (outer->order == TraceOrder::LastFirst || outer->outer) world.trace->outer = outer;
 }
 
+namespace {
+
+// Puts lines that stand together before or behind those that wait already.
+void keep_lines(TraceState& trace, TraceRecord* first, TraceRecord* last) {
+    if (!trace.first) {
+        trace.first = first;
+        trace.last = last;
+    } else if (trace.order == TraceOrder::LastFirst) {
+        last->next = trace.first;
+        trace.first = first;
+    } else {
+        trace.last->next = first;
+        trace.last = last;
+    }
+}
+
+}  // namespace
+
 void output_line(World& world, const TraceRecord& line) {
-    if (world.trace->order == TraceOrder::AtOnce) return zeqtrace(world, line);
+    TraceState& trace = *world.trace;
+    if (trace.order == TraceOrder::AtOnce && !trace.outer) {
+        TraceRecord deeper = line;
+        deeper.nestedLevel += trace.level;
+        return zeqtrace(world, deeper);
+    }
     auto* kept = new_work<TraceRecord>(world, line);
     if (!line.levels.empty()) {
         auto* levels = static_cast<TraceLevel*>(work_room(world, line.levels.size_bytes()));
         std::ranges::copy(line.levels, levels);
         kept->levels = {levels, line.levels.size()};
     }
-    kept->next = world.trace->waiting;
-    world.trace->waiting = kept;
+    kept->nestedLevel += trace.level;
+    kept->encodingRules = world.record->encodingRules;
+    keep_lines(trace, kept, kept);
 }
 
 void close_trace(World& world) {
     if (!world.trace) return;
-    const TraceRecord* line = world.trace->waiting;
+    const TraceState trace = *world.trace;
     world.trace = nullptr;  // a printer that fails isn't called again
-    for (; line; line = line->next) zeqtrace(world, *line);
+    if (!trace.first) return;
+    // The lines of a failed call go with its memory.
+    if (trace.outer && !world.mode.firstError) return keep_lines(*trace.outer, trace.first, trace.last);
+    const Restore rules(world.record->encodingRules);
+    for (const TraceRecord* line = trace.first; line; line = line->next) {
+        world.record->encodingRules = line->encodingRules;
+        zeqtrace(world, *line);
+    }
 }
 
 void zeqtrace(World& world, const TraceRecord& line) {

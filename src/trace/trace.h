@@ -34,6 +34,7 @@ struct TraceRecord {
 
     Kind kind = Kind::Value;
     TraceRecord* next = nullptr;  // of lines that wait
+    uint32_t encodingRules = 0;
     const char* fieldName = nullptr;
     uint32_t fieldNumber = 0;
     TraceFieldKind fieldKind = TraceFieldKind::Component;
@@ -52,6 +53,23 @@ struct TraceRecord {
 namespace qorvun {
 
 enum class TraceOrder : bool { AtOnce, LastFirst };
+
+// While it lives, calls on the world trace parts of the outer call's value: their lines stand `level` deeper,
+// and wait with its lines.
+class NestedTrace {
+public:
+    NestedTrace(World& world, unsigned level);
+    ~NestedTrace();
+    NestedTrace(const NestedTrace&) = delete;
+    NestedTrace& operator=(const NestedTrace&) = delete;
+
+private:
+    friend void open_trace(World&, TraceOrder);
+    World& world_;
+    TraceState* outerTrace_;
+    const NestedTrace* outer_;
+    unsigned level_;
+};
 
 void open_trace(World& world, TraceOrder order);
 // The line is printed, or copied and kept.
