@@ -214,6 +214,14 @@ void free_ext_errMsg(World& world) {
     world.longMessage = nullptr;
 }
 
+Verdict verdict_on(const World& world, Row row) {
+    const uint32_t rules = world.record->encodingRules;
+    const bool berFamily = rules == ZEQ_BER || rules == ZEQ_DER || rules == ZEQ_CER;
+    const bool goesOn = berFamily && world.mode.isDecoder && world.mode.printErrors && !world.mode.checking &&
+                        !(message(row).flags & kSevere);
+    return goesOn ? Verdict::GoOn : Verdict::End;
+}
+
 Verdict zeqDenError(World& world, Row row, const void* argument) {
     ZeqGlobal* record = world.record;
     if (record->userHookTable && record->userHookTable->error)
@@ -237,12 +245,7 @@ Verdict zeqDenError(World& world, Row row, const void* argument) {
     if (!world.mode.firstError) world.mode.firstError = entry.returnCode;
     world.lastErrorRow = row;
     if (world.errorHook) world.errorHook(record);
-
-    const uint32_t rules = record->encodingRules;
-    const bool berFamily = rules == ZEQ_BER || rules == ZEQ_DER || rules == ZEQ_CER;
-    const bool goesOn = berFamily && world.mode.isDecoder && world.mode.printErrors && !world.mode.checking &&
-                        !(entry.flags & kSevere);
-    return goesOn ? Verdict::GoOn : Verdict::End;
+    return verdict_on(world, row);
 }
 
 int zeq_apiError(ZeqGlobal* record, Row row, char prefix, const char* argument) {

@@ -24,6 +24,10 @@ enum class Verdict : uint8_t { End, GoOn };
 // Raises nothing itself, since a memory fault is reported through it from the signal handler.
 using ErrorRoutine = Verdict (*)(World&, Row, const void* argument);
 
+// Whether the call may go on after a row: a BER-family decoder that prints its messages does, unless the row is
+// severe.
+Verdict verdict_on(const World&, Row);
+
 // Composes the message with its argument, the path to the value and the position, and keeps the first code.
 Verdict zeqDenError(World&, Row, const void* argument);
 

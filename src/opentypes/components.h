@@ -45,8 +45,8 @@ public:
     uint8_t* add(uint64_t octets);  // room for one encoding, which the application gets
 
     // The holder also keeps a bit for each unknown addition. Without a map all of them are there.
-    void finish() { finish({nullptr, encodings_.size(), 0}); }
-    void finish(const StringView& map);
+    void finish() { finish(nullptr, encodings_.size()); }
+    void finish(const uint8_t* map, uint64_t bits);
 
     // For encoding: what a present holder keeps, in the order in which it came; of a CHOICE, one encoding.
     static std::span<const DataBuffer> kept(World& world, const ValueRef& holder);

@@ -4,7 +4,8 @@
 // and comes back afterwards. Their memory belongs to the outer call. A codec's entry sees from
 // `world.mode.nestedCall` that it codes a part of another value. A decoder then leaves its pieces recorded,
 // checks no constraints and decodes no waiting open types; an encoder hands over its output in work memory
-// (Output::close_nested). Both leave their work memory to the outer call (CallPlan::leavesRecords).
+// (Output::close_nested). Both leave their work memory to the outer call (CallPlan::leavesRecords). Trace
+// lines of a contained value stand `traceLevel` deeper than the outermost ones.
 #pragma once
 
 #include <span>
@@ -24,7 +25,8 @@ inline bool decodes_contained(const World& world, const ContainedRef& contained)
 
 // Decodes the contents of a string and stores the value beside it. `contents` are the string's bits or
 // octets, in the input or in work memory; the string itself is stored for the constraint check only.
-void zeqDecodeContainedType(World& world, const ValueRef& contained, const StringView& contents);
+void zeqDecodeContainedType(World& world, const ValueRef& contained, const StringView& contents,
+                            unsigned traceLevel = 0);
 
 // After the constraint check, outside of nested calls: clears the strings whose contents were decoded.
 void zeqCloseDecodeContaining(World& world);
@@ -32,7 +34,7 @@ void zeqCloseDecodeContaining(World& world);
 // Decodes one encoding as a part of the running call. Rules kNone: those in force. Returns the octets it
 // took; a failure ends the call, or leaves `value` NULL when the call prints its messages and goes on.
 uint64_t zeqDecodeInternalType(World& world, uint64_t rules, int pdunum, std::span<const uint8_t> encoding,
-                               void** value);
+                               void** value, unsigned traceLevel = 0);
 
 // ---- encoding
 
@@ -46,6 +48,6 @@ struct ContainedEncoding {
     std::span<const uint8_t> octets;
     unsigned unusedBits = 0;
 };
-ContainedEncoding zeqEncodeContainedType(World& world, const ValueRef& contained);
+ContainedEncoding zeqEncodeContainedType(World& world, const ValueRef& contained, unsigned traceLevel = 0);
 
 }  // namespace qorvun
