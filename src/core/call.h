@@ -34,7 +34,8 @@ template <class Body>
 int run_call(World& world, const CallPlan& plan, Body&& body) {
     using Plain = std::remove_reference_t<Body>;
     return run_call(
-        world, plan, [](World& w, void* state) -> int { return (*static_cast<Plain*>(state))(w); }, &body);
+        world, plan, [](World& w, void* state) -> int { return (*static_cast<Plain*>(state))(w); },
+        const_cast<void*>(static_cast<const void*>(&body)));
 }
 
 // For exported functions that walks call too: what the body raises passes on to the walk. Outside of calls,
