@@ -8,3 +8,6 @@ void zeqLinkCmpValue(ZeqGlobal*) {
     zeqCmpValueFp = zeqCmpValue;
     zeq_compare_themFp = qorvun::zeq_compare_them;
 }
+
+// The copier of the E-XER decoder is there without being linked.
+void zeqLinkCpyValue(ZeqGlobal*) {}

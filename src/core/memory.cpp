@@ -78,11 +78,8 @@ void release_loose_pieces(World& world, const LoosePiece* newest) {
 // ---- decoder output
 
 void dopenOut(World& world, void* buffer, uint64_t size, uint64_t limit) {
-    DecodedPieces& decoded = world.decoded;
-    decoded.limit = limit;
-    decoded.used = 0;
-    decoded.userNext = static_cast<uint8_t*>(buffer);
-    decoded.userSize = size;
+    world.decoded.room = {
+        .limit = limit, .used = 0, .userNext = static_cast<uint8_t*>(buffer), .userSize = size};
 }
 
 namespace {
@@ -97,15 +94,16 @@ void grow_records(World& world) {
     decoded.capacity = capacity;
 }
 
-void forget_pieces(World& world) {
+}  // namespace
+
+void hand_over(World& world, uint32_t count) {
     DecodedPieces& decoded = world.decoded;
-    if (decoded.pieces != decoded.own) free_call(world, decoded.pieces);
+    decoded.count = count;
+    if (count || decoded.pieces == decoded.own) return;
+    free_call(world, decoded.pieces);
     decoded.pieces = decoded.own;
     decoded.capacity = std::size(decoded.own);
-    decoded.count = 0;
 }
-
-}  // namespace
 
 void* decoded_room(World& world, uint64_t size) {
     DecodedPieces& decoded = world.decoded;
@@ -114,33 +112,33 @@ void* decoded_room(World& world, uint64_t size) {
     const uint64_t blockSize = world.record->blockSize;
     if ((blockSize && size > blockSize) || rounded < size) fail(world, Row::BlockTooLarge, size);
 
-    const uint64_t room = decoded.userNext ? decoded.userSize : kNone;
-    const uint64_t limit = std::min(room, decoded.limit ? decoded.limit : kNone);
-    if (decoded.used > limit || size > limit - decoded.used) fail(world, Row::OutputBufferTooSmall, limit);
+    DecodedRoom& room = decoded.room;
+    const uint64_t limit = std::min(room.userNext ? room.userSize : kNone, room.limit ? room.limit : kNone);
+    if (room.used > limit || size > limit - room.used) fail(world, Row::OutputBufferTooSmall, limit);
 
     void* piece;
-    if (decoded.userNext) {
-        piece = decoded.userNext;
-        decoded.userNext += rounded;
+    if (room.userNext) {
+        piece = room.userNext;
+        room.userNext += rounded;
     } else {
         if (decoded.count == decoded.capacity)
             grow_records(world);  // first, so that no piece is ever unrecorded
         piece = mallocCall(world, size);
         decoded.pieces[decoded.count++] = piece;
     }
-    decoded.used += rounded;
+    room.used += rounded;
     return piece;
 }
 
 void release_when_complete(World& world, void* piece) {
-    if (!world.decoded.userNext)
+    if (!world.decoded.room.userNext)
         world.call.spentPieces = new_work<SpentPiece>(world, world.call.spentPieces, piece);
 }
 
 uint64_t dclosOut(World& world) {
-    const DecodedPieces& decoded = world.decoded;
-    const uint64_t used = decoded.userNext ? std::min(decoded.used, decoded.userSize) : decoded.used;
-    forget_pieces(world);
+    const DecodedRoom& room = world.decoded.room;
+    const uint64_t used = room.userNext ? std::min(room.used, room.userSize) : room.used;
+    hand_over(world, 0);
     for (const SpentPiece* spent = world.call.spentPieces; spent; spent = spent->next)
         free_call(world, spent->piece);
     world.call.spentPieces = nullptr;
@@ -150,7 +148,7 @@ uint64_t dclosOut(World& world) {
 void drcovObj(World& world, uint32_t count) {
     DecodedPieces& decoded = world.decoded;
     while (decoded.count > count) free_call(world, decoded.pieces[--decoded.count]);
-    if (count == 0) forget_pieces(world);
+    hand_over(world, count);
 }
 
 }  // namespace qorvun

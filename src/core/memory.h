@@ -139,7 +139,9 @@ struct SpentPiece {
 };
 void release_when_complete(World& world, void* piece);
 
-// The value is complete: its pieces belong to the application. Returns the octets they take.
+// The pieces recorded since there were `count` belong to the application.
+void hand_over(World& world, uint32_t count);
+// The value is complete, and all pieces belong to the application. Returns the octets they take.
 uint64_t dclosOut(World& world);
 // Releases the pieces recorded since there were `count`.
 void drcovObj(World& world, uint32_t count);

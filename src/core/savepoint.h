@@ -15,14 +15,12 @@ public:
         : world_(world),
           work_(world.work.mark),
           pieces_(world.decoded.count),
-          used_(world.decoded.used),
-          userNext_(world.decoded.userNext),
+          room_(world.decoded.room),
           call_(world.call) {}
 
     void rollback() const {
         drcovObj(world_, pieces_);
-        world_.decoded.used = used_;
-        world_.decoded.userNext = userNext_;
+        world_.decoded.room = room_;
         world_.call = call_;
         release_work(world_, work_);
     }
@@ -36,8 +34,7 @@ private:
     World& world_;
     WorkMark work_;
     uint32_t pieces_;
-    uint64_t used_;
-    uint8_t* userNext_;
+    DecodedRoom room_;
     CallState call_;
 };
 

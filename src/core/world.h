@@ -43,15 +43,20 @@ struct LoosePiece {
     LoosePiece* newer;
 };
 
+// Where the pieces of a decoded value come from.
+struct DecodedRoom {
+    uint64_t limit = 0;  // of all pieces together; 0: none
+    uint64_t used = 0;
+    uint8_t* userNext = nullptr;  // pieces are cut from the caller's buffer; none: from the memory hooks
+    uint64_t userSize = 0;
+};
+
 // The pieces of the value being decoded, recorded until the value is complete and belongs to the application.
 struct DecodedPieces {
     void** pieces = nullptr;  // `own`, or a larger array once that is full
     uint32_t count = 0;
     uint32_t capacity = 0;
-    uint64_t limit = 0;  // of all pieces together; 0: none
-    uint64_t used = 0;
-    uint8_t* userNext = nullptr;  // pieces are cut from the caller's buffer; none: from the memory hooks
-    uint64_t userSize = 0;
+    DecodedRoom room;
     void* own[64];
 };
 

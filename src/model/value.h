@@ -98,9 +98,10 @@ public:
     Iterator begin() const { return {*this, first_}; }
     Iterator end() const { return {*this, nullptr}; }
 
-private:
+    // What one node holds.
     StringView segment(const uint8_t* node) const;
 
+private:
     TypeRef type_;
     unsigned linkSize_;
     const uint8_t* first_;

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "core/application_call.h"
 #include "core/call.h"
 #include "core/memory.h"
 #include "qorvun/values.h"
@@ -292,16 +293,18 @@ private:
                     : !leaves_out(DONT_DO_ENCODED) && !same_encoding(first, second))
             return false;
         const bool hasUserField = a.type->count == 0;
-        if (hasUserField && world_.userFieldCompare &&
-            world_.userFieldCompare(world_.record, a.place, b.place) != 0)
-            fail(world_, Row::UserFieldFunctionFailed);
+        if (hasUserField && world_.userFieldCompare) {
+            const int code = call_application(
+                world_, [&] { return world_.userFieldCompare(world_.record, a.place, b.place); });
+            if (code) fail(world_, Row::UserFieldFunctionFailed);
+        }
         return true;
     }
 
     bool same_decoded(const OpenTypeRef& a, const OpenTypeRef& b) {
         if (!a.decoded() || !b.decoded() || a.pdu_number() != b.pdu_number() || a.pdu_number() == 0)
             return false;
-        const TypeRef type = find_pdu(world_, a.pdu_number());
+        const TypeRef type = find_pdu(world_, a.pdu_number(), true);
         if (!type) fail(world_, Row::OpenTypeCopyFailed);
         return same({type, a.decoded()}, {type, b.decoded()});
     }
@@ -398,7 +401,7 @@ int zeqCmpObjects(void* a, void* b, TypeRecord* record, ZeqGlobal* worldRecord, 
         equal = pointered ? comparer.same(first, second) : comparer.same_value(first, second);
         return 0;
     };
-    if (world->in_call())
+    if (world->in_call() && !world->mode.application)
         compare(*world);
     else
         run_call(*world, {.operation = worldRecord->runningOperation, .isService = true}, compare);

@@ -1,0 +1,367 @@
+// Octet by octet, a record is copied in no time, but the copy still points to the parts of its source. So the
+// copier walks one value only, the copy: every part that it finds behind a pointer gets memory of its own,
+// and the walk goes on in there.
+#include "values/copy.h"
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+#include "core/application_call.h"
+#include "core/call.h"
+#include "core/memory.h"
+#include "core/release.h"
+#include "qorvun/values.h"
+#include "values/contents_check.h"
+
+namespace qorvun {
+
+namespace {
+
+// Whether a copied record needs no look inside: it holds neither pointers nor counts.
+bool is_plain(const TypeRef& type) {
+    if (behind_pointer(type.record())) return false;
+    switch (type.family()) {
+        case Family::Unused:
+        case Family::Integer:
+        case Family::Enumerated:
+        case Family::Boolean:
+        case Family::Null:
+        case Family::UsefulTime:
+            return true;
+        case Family::Real:
+            return type.kind() == Kind::Real;
+        case Family::Components:
+        case Family::Choice: {
+            const auto fields = type.fields();
+            return std::all_of(fields.begin(), fields.end(), [&](const FieldRecord& field) {
+                return removed(field) || is_plain(type.schema().type(field.type));
+            });
+        }
+        default:
+            return type.traits().storage == Storage::Fixed || type.kind() == Kind::BitsInInteger;
+    }
+}
+
+class Copier {
+public:
+    explicit Copier(World& world)
+        : world_(world),
+          leftOut_(world.record->runningOperation == ZEQ_COPYING
+                       ? world.record->encodingFlags | world.record->decodingFlags
+                       : 0) {}
+
+    // The slot holds the address that an application has of the value of a PDU.
+    void own_pdu(const TypeRef& type, uint8_t* slot) {
+        const bool ignoresTag = world_.record->decodingFlags & IGNORE_PDU_TAG;
+        const auto* const outer = std::exchange(outermost_, ignoresTag ? &type.record() : nullptr);
+        own_outermost(type, slot);
+        outermost_ = outer;
+    }
+
+    void copy_to(const ValueRef& source, uint8_t* place) {
+        memcpy(place, source.place,
+               behind_pointer(source.type.record()) ? sizeof(void*) : extent(source).used);
+        toSource_ = source.place - place;
+        own_held({source.type, place, true});
+    }
+
+private:
+    // ---- memory
+
+    // What the slot points to gets memory of its own, with room for more than is used. `inside` goes on
+    // there.
+    template <class Inside>
+    void own(uint8_t* slot, uint64_t used, uint64_t room, Inside inside) {
+        const auto* source = load<uint8_t*>(slot);
+        auto* copy = static_cast<uint8_t*>(decoded_room(world_, room));
+        memcpy(copy, source, used);
+        memset(copy + used, 0, room - used);
+        store(slot, copy);
+        const auto outer = std::exchange(toSource_, source - copy);
+        inside(copy);
+        toSource_ = outer;
+    }
+
+    void own_octets(uint8_t* slot, uint64_t count) {
+        if (count == 0) return store<uint8_t*>(slot, nullptr);
+        own(slot, count, count, [](uint8_t*) {});
+    }
+
+    // Copies a list node by node.
+    template <class Size, class Inside>
+    void own_nodes(const ValueRef& list, Size size_of, Inside inside) {
+        const bool doublyLinked = list.type.traits().storage != Storage::Linked;
+        uint8_t* link = list.place;
+        uint8_t* previous = nullptr;
+        while (const auto* source = load<uint8_t*>(link)) {
+            const uint64_t size = size_of(source);
+            own(link, size, size, inside);
+            uint8_t* const node = load<uint8_t*>(link);
+            if (doublyLinked) store(node + link_size(list.type) / 2, previous);
+            link = previous = node;
+        }
+        if (list.type.traits().storage == Storage::Listed)
+            store(list.place + list.type.schema().list_link_width(), previous);
+    }
+
+    // ---- the walk
+
+    void own_outermost(const TypeRef& type, uint8_t* slot) {
+        if (!behind_pointer(type.record())) return own_value(type, slot);
+        own(slot, sizeof(void*), sizeof(void*), [&](uint8_t* pointer) { own_value(type, pointer); });
+    }
+
+    void own_held(const ValueRef& value) {
+        if (behind_pointer(value.type.record()))
+            own_value(value.type, value.place);
+        else
+            own_parts(value);
+    }
+
+    void own_value(const TypeRef& type, uint8_t* slot) {
+        const ValueRef source{type, load<uint8_t*>(slot)};
+        if (!source.place) return;
+        const Extent size = extent(source);
+        own(slot, size.used, size.room, [&](uint8_t* copy) { own_parts({type, copy}); });
+    }
+
+    // The octets that a value takes outside of a parent's record. An application may fill a value with a
+    // capacity later on.
+    struct Extent {
+        uint64_t used;
+        uint64_t room;
+    };
+    static Extent extent(const ValueRef& value) {
+        const TypeRecord& type = value.type.record();
+        const KindTraits& traits = value.type.traits();
+        if (traits.storage == Storage::Terminated) {
+            const uint64_t size = string_of(value).count + 1;
+            return {size, size};
+        }
+        if (traits.storage != Storage::Inline || (traits.family == Family::EncodedOid && !oid_in_place(type)))
+            return {type.valueSize, std::max<uint64_t>(type.valueSize, 1)};
+
+        const auto octets_of = [&](uint64_t units) {
+            switch (traits.family) {
+                case Family::BitString:
+                    return units / 8 + (units % 8 != 0);
+                case Family::Arcs:
+                    return units * type.fieldWidth;
+                case Family::SetOf:
+                case Family::SequenceOf:
+                    return units * type.count;
+                default:
+                    return units;
+            }
+        };
+        const uint64_t count =
+            traits.family == Family::Arcs ? load<uint16_t>(value.place) : value.count_field();
+        const uint64_t capacity = bounded(type) ? std::max(count, type.bound) : count;
+        return {type.dataOffset + octets_of(count), type.dataOffset + octets_of(capacity)};
+    }
+
+    void own_parts(const ValueRef& value) {
+        switch (value.type.family()) {
+            case Family::Unused:
+            case Family::Integer:
+            case Family::Enumerated:
+            case Family::Boolean:
+            case Family::Null:
+            case Family::UsefulTime:
+                return;
+            case Family::Real:
+                return own_real(value);
+            case Family::Arcs:
+                return own_arcs(value);
+            case Family::Components:
+                for (const Component component : Components(value))
+                    if (component.present) own_held(component.value);
+                return;
+            case Family::Choice: {
+                const Alternative alternative = selected(value);
+                if (alternative.number && !removed(*alternative.field)) own_held(alternative.value);
+                return;
+            }
+            case Family::SetOf:
+            case Family::SequenceOf:
+                return own_elements(value);
+            case Family::OpenType:
+                return own_open_type(value);
+            case Family::Contained:
+                return own_contained(value);
+            default:
+                return linked(value.type.record()) ? own_segments(value) : own_string(value);
+        }
+    }
+
+    void own_real(const ValueRef& value) {
+        if (value.type.kind() == Kind::RealText) checked_string(world_, value);
+        if (value.type.kind() != Kind::RealMixed || value.count_field() != 1) return;
+        if (const auto* text = reinterpret_cast<const char*>(value.data_pointer()))
+            own_octets(value.data(), strlen(text) + 1);
+    }
+
+    void own_string(const ValueRef& value) {
+        const StringView string = checked_string(world_, value);
+        const KindTraits& traits = value.type.traits();
+        const bool pointer = traits.storage == Storage::Pointer ||
+                             (traits.family == Family::EncodedOid && !oid_in_place(value.type.record()));
+        if (pointer && !shares_octets(value.type)) own_octets(value.data(), string.octet_count());
+    }
+
+    void own_segments(const ValueRef& value) {
+        const Segments segments(value);
+        const Storage storage = traits_of(value.type.traits().segment).storage;
+        const uint64_t dataOffset = value.type->dataOffset;
+        own_nodes(
+            value,
+            [&](const uint8_t* node) {
+                if (storage == Storage::Pointer) return dataOffset + sizeof(void*);
+                return dataOffset + segments.segment(node).octet_count() + (storage == Storage::Terminated);
+            },
+            [&](uint8_t* node) {
+                if (storage == Storage::Pointer && !shares_octets(value.type))
+                    own_octets(node + dataOffset, segments.segment(node).octet_count());
+            });
+    }
+
+    void own_arcs(const ValueRef& value) {
+        const TypeRecord& type = value.type.record();
+        const Arcs arcs(value);
+        switch (value.type.traits().storage) {
+            case Storage::Linked:
+                return own_nodes(
+                    value, [&](const uint8_t*) { return uint64_t{type.dataOffset} + type.fieldWidth; },
+                    [](uint8_t*) {});
+            case Storage::Pointer:
+                check_contents(world_, value, arcs.count(), value.data_pointer());
+                return own_octets(value.data(), arcs.count() * type.fieldWidth);
+            default:
+                return check_contents(world_, value, arcs.count(), value.data());
+        }
+    }
+
+    void own_elements(const ValueRef& list) {
+        const TypeRef element = list.type.element();
+        const Elements elements = checked_elements(world_, list);
+        if (!elements.in_array()) {
+            const uint64_t dataOffset = list.type->dataOffset;
+            return own_nodes(
+                list, [&](const uint8_t*) { return dataOffset + list.type->count; },
+                [&](uint8_t* node) {
+                    own_held({element, node + dataOffset, true});
+                });
+        }
+        const auto own_each = [&](uint8_t*) {
+            if (!is_plain(element))
+                for (const ValueRef each : Elements(list)) own_held(each);
+        };
+        if (list.type.traits().storage == Storage::Inline) return own_each(nullptr);
+        const uint64_t size = elements.count() * elements.stride();
+        if (size == 0) return store<uint8_t*>(list.data(), nullptr);
+        own(list.data(), size, size, own_each);
+    }
+
+    // ---- open types and contained values
+
+    void own_open_type(const ValueRef& value) {
+        OpenTypeRef open(value);
+        uint8_t* encoding = open.encoding();
+        const uint64_t length = encoding && !leaves_out(DONT_DO_ENCODED) ? open.length() : 0;
+        if (!length || !shares_octets(value.type)) own_octets(reinterpret_cast<uint8_t*>(&encoding), length);
+        open.set_encoding(encoding, length);
+
+        if (leaves_out(DONT_DO_DECODED)) open.set_decoded(nullptr);
+        if (open.decoded()) {
+            const TypeRef type = find_pdu(world_, open.pdu_number(), true);
+            if (!type) fail(world_, Row::OpenTypeCopyFailed);
+            own_pdu(type, reinterpret_cast<uint8_t*>(open.decoded_slot()));
+        }
+        const bool hasUserField = value.type->count == 0;
+        if (hasUserField) copy_user_field(value);
+    }
+
+    void copy_user_field(const ValueRef& value) {
+        if (world_.record->presetDecodingFlags & PRESET_OPEN_TYPE_FIELD) {
+            if (value.type->valueSize > sizeof(OpenTypeValue))
+                store(value.place + sizeof(OpenTypeValue), world_.openTypeUserField);
+        } else if (world_.userFieldCopy) {
+            const int code = call_application(world_, [&] {
+                return world_.userFieldCopy(world_.record, value.place + toSource_, value.place);
+            });
+            if (code) fail(world_, Row::UserFieldFunctionFailed);
+        }
+    }
+
+    void own_contained(const ValueRef& value) {
+        const ContainedRef both(value);
+        const ValueRef string = both.string();
+        if (leaves_out(DONT_DO_ENCODED))
+            memset(string.place, 0, string.type->valueSize);
+        else
+            own_held(string);
+
+        if (!both.has_decoded()) return;
+        uint8_t** const slot = both.decoded_slot();
+        if (leaves_out(DONT_DO_DECODED)) *slot = nullptr;
+        if (!*slot) return;
+        const bool outer = std::exchange(contained_, true);
+        own_outermost(both.decoded_type(), reinterpret_cast<uint8_t*>(slot));
+        contained_ = outer;
+    }
+
+    bool leaves_out(uint64_t flag) const { return leftOut_ & flag; }
+
+    // What a release leaves to the application, the copy must not own.
+    bool shares_octets(const TypeRef& type) const {
+        return refers_to_input(type.record()) && !contained_ && &type.record() != outermost_ &&
+               octets_in_input(world_, type);
+    }
+
+    World& world_;
+    uint64_t leftOut_;                       // the flags that ask for one side of open types only
+    ptrdiff_t toSource_ = 0;                 // from the piece being walked to the one it was copied from
+    bool contained_ = false;                 // in the value of a contained encoding
+    const TypeRecord* outermost_ = nullptr;  // always has octets of its own when its tag is ignored
+};
+
+}  // namespace
+
+void exer_copy_it(World& world, const ValueRef& source, uint8_t* place) {
+    Copier(world).copy_to(source, place);
+}
+
+}  // namespace qorvun
+
+using namespace qorvun;
+
+int zeqCpyValue(ZeqGlobal* record, int pdunum, void* source, void** destination) {
+    constexpr int kBadPduNumber = 3, kBadArgument = 6, kNoControlTable = 20;
+    if (!record || !source || !destination) return kBadArgument;
+    World* const world = world_of(record);
+    if (!world) return kNoControlTable;
+    const TypeRef type = find_pdu(*world, pdunum);
+    if (!type) return kBadPduNumber;
+
+    const uint64_t size = *destination ? record->decodingLength : 0;
+    void* const buffer = size ? *destination : nullptr;
+    *destination = buffer;
+    // A function of the application may copy a value in the middle of a decoding.
+    const DecodedRoom decodersRoom = world->decoded.room;
+    const CallPlan plan{.operation = ZEQ_COPYING,
+                        .trap = services_trap(*world),
+                        .errorRoutine = raise_quietly,
+                        .isService = true};
+    const int code = run_call(*world, plan, [&](World& w) {
+        const uint32_t decodersPieces = w.decoded.count;
+        dopenOut(w, buffer, size, 0);
+        void* copy = source;
+        Copier(w).own_pdu(type, reinterpret_cast<uint8_t*>(&copy));
+        hand_over(w, decodersPieces);
+        *destination = copy;
+        return 0;
+    });
+    world->decoded.room = decodersRoom;
+    return code;
+}

@@ -1,0 +1,13 @@
+// Deep copies of stored values.
+#pragma once
+
+#include "core/world.h"
+#include "model/value.h"
+
+namespace qorvun {
+
+// Copies a value, inside a call, to where a parent will hold it. What it holds behind pointers becomes
+// pieces of the value being decoded. Both lie as a parent holds them.
+void exer_copy_it(World& world, const ValueRef& source, uint8_t* place);
+
+}  // namespace qorvun
