@@ -45,7 +45,7 @@ protected:
     }
 
     Type number_ = integer();
-    TestWorld world_{{number_}, {.links = {link}}};
+    TestWorld world_{{number_}, {.links = {link}, .builtFor = 0}};
     DataBuffer input_{2, const_cast<char*>("\5")};
     int pdu_ = 1;
     int32_t value_ = 5;

@@ -82,7 +82,7 @@ TEST(Settings, VersionsStandForCompatibilityFlags) {
 }
 
 TEST(Settings, RulesStayWhenTheyAreNotLinkedYet) {
-    TestWorld world({integer()});  // built for BER, DER and PER; nothing is linked
+    TestWorld world({integer()}, {.builtFor = 0});  // built for BER, DER and PER; nothing is linked
     EXPECT_EQ(zeqSetEncodingRules(world, ZEQ_DER), 23);
     EXPECT_EQ(zeqGetEncodingRules(world), static_cast<uint32_t>(ZEQ_DER));
     EXPECT_EQ(zeqSetEncodingRules(world, ZEQ_ECN), 22);

@@ -44,7 +44,7 @@ TEST(StartUp, ChoosesTheRules) {
             const uint8_t tooLate = 0xFF;
             if (c.builtFor) zeqPrivateSetMoreFlags(record, 7, &tooLate);
         };
-        TestWorld world({integer()}, {.links = {link}, .flags = c.tableFlags});
+        TestWorld world({integer()}, {.links = {link}, .flags = c.tableFlags, .builtFor = 0});
         EXPECT_EQ(zeqGetEncodingRules(world), c.rules);
     }
     defaultRules = ZEQ_BER;

@@ -19,7 +19,7 @@ TEST(Values, OfStructuredTypes) {
     expect_same({sequence("Rec", {{"a", integer(), optional},
                                   {"b", octets().pointer(), optional},
                                   {"c", boolean(), default_("TRUE")},
-                                  {"gone", integer(), removed},
+                                  {"gone", integer(), obsolete},
                                   {"d", null(), addition},
                                   {"e", integer(), in_group(1)},
                                   {"f", integer(), in_group(1), optional}})},

@@ -222,7 +222,7 @@ private:
     }
 
     void add_fields(const TypeSpec& spec, const Structure& structure, TypeRecord& r) {
-        std::vector<Component> components = types.components(spec);
+        std::vector<Member> components = types.components(spec);
         if (spec.kind == Kind::Contained) {
             components = {{"", spec.inner[0]}, {"", spec.inner[1]}};
             r.fieldWidth = static_cast<uint16_t>(types.pdu(spec.inner[1]));
@@ -232,7 +232,7 @@ private:
         int group = 0;
         uint8_t groupFlags = 0;
         for (size_t i = 0; i < components.size(); ++i) {
-            const Component& component = components[i];
+            const Member& component = components[i];
             FieldRecord f{.offset = structure.offsets[i],
                           .type = static_cast<uint16_t>(types.index(component.type)),
                           .presence = structure.presence[i],
@@ -344,7 +344,7 @@ private:
         if (!spec.tags.empty()) return {spec.tags.front()};
         std::vector<uint16_t> tags;
         if (spec.kind == Kind::Choice)
-            for (const Component& alternative : spec.components)
+            for (const Member& alternative : spec.components)
                 for (const uint16_t tag : first_tags(alternative.type)) tags.push_back(tag);
         return tags;
     }
@@ -487,7 +487,9 @@ Table::Table(std::vector<Type> pdus, TableOptions options)
 
 void Table::initialise(ZeqGlobal* record) {
     Table& table = *static_cast<Header*>(record->controlTable)->owner;
-    world_of(record)->schema.extParms = table.extParms_.words;
+    zeqSetExtParms(record, &table.extParms_);
+    if (table.options_.builtFor)
+        zeqPrivateSetMoreFlags(record, 16, reinterpret_cast<const uint8_t*>(&table.options_.builtFor));
     if (!table.objectSets_.empty())
         zeqInitObjectSetInfo(record, reinterpret_cast<uint8_t*>(table.objectSetFlags_.data()));
     for (const Link& link : table.options_.links) link(record);
@@ -500,8 +502,8 @@ void Table::add_values() {
     ZeqGlobal record{};
     if (const int code = zeqinit(&record, &header_))
         throw std::runtime_error("zeqinit gives " + std::to_string(code));
+    zeqSetExtParms(&record, &extParms_);
     World& world = *world_of(&record);
-    world.schema.extParms = extParms_.words;
     record.userPointer = this;
     record.getMemory = [](ZeqGlobal* r, uint64_t size) {
         return static_cast<Table*>(r->userPointer)->room(size);

@@ -20,6 +20,7 @@ struct TableOptions {
     bool relaySafe = false;
     bool identifiesPdus = false;  // by their outermost tags
     uint16_t flags = 0x4011;      // has names, constraints, open types
+    uint32_t builtFor = 0x1F5BF;  // a bit for each of the rules; 0: the library's own choice
 };
 
 class Table {

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <atomic>
 
 #include "core/call.h"
@@ -47,12 +48,42 @@ void* TestWorld::make(const Type& type, std::string_view text) {
     return value;
 }
 
-std::string TestWorld::text_of(const Type& type, void* value) {
-    return test::text_of(ValueRef{this->type(type), static_cast<uint8_t*>(value), false});
-}
-
 void TestWorld::release(const Type& type, void* value) {
     EXPECT_EQ(zeqFreePDU(&record_, pdu(type), value), 0);
+}
+
+void TestWorld::use(uint32_t encodingRules) {
+    EXPECT_EQ(zeqSetEncodingRules(&record_, encodingRules), 0);
+}
+
+std::string TestWorld::encode(const Type& type, std::string_view text) {
+    void* value = make(type, text);
+    DataBuffer encoding{};
+    code_ = zeqEncode(&record_, pdu(type), value, &encoding);
+    if (code_) return failure();
+    const std::string result = to_hex(encoding);
+    zeqFreeBuf(&record_, encoding.value);
+    return result;
+}
+
+std::string TestWorld::decode(const Type& type, std::string_view encoding) {
+    const std::vector<uint8_t> octets = hex(encoding);
+    // Memory of exactly this size lets the sanitizer see what is read behind it.
+    const std::unique_ptr<uint8_t[]> copy(new uint8_t[octets.size()]);
+    std::ranges::copy(octets, copy.get());
+    DataBuffer input{octets.size(), copy.get()};
+    int pdunum = pdu(type);
+    void* value = nullptr;
+    code_ = zeqDecode(&record_, &pdunum, &input, &value);
+    if (code_) return failure();
+    const std::string result = text_of(type, value);
+    release(type, value);
+    return result;
+}
+
+std::string TestWorld::failure() const {
+    const std::string text = message();
+    return text.empty() ? "return code " + std::to_string(code_) : text;
 }
 
 std::string TestWorld::message() const {

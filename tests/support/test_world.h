@@ -4,6 +4,8 @@
 //     TestWorld world({rec}, {.links = {zeqLinkBer}});
 //     void* value = world.make(rec, "{a 5, b '4142'H}");      // stored as a decoder stores it
 //     EXPECT_EQ(world.text_of(rec, value), "{a 5, b '4142'H}");
+//     EXPECT_EQ(world.encode(rec, "{a 5}"), "30 03 02 01 05");
+//     EXPECT_EQ(world.decode(rec, "30 03 02 01 05"), "{a 5}");
 //
 // - Types: support/types.h. `octets(Store::Inline)`, `sequence_of(rec, Store::Linked)`: every stored form;
 //   `every_form(type)` gives them all, to run one value through each.
@@ -12,7 +14,8 @@
 // record.
 // - When the last world of a test ends, everything must have been released. Values from make() are the
 //   world's own; what a decoder or an encoder allocated, the test releases.
-// - To see what happens when memory runs out, `world.fail_allocation(k)`.
+// - What every codec must stand, support/codec_trials.h tries out: all stored forms, cut encodings, no
+// memory.
 #pragma once
 
 #include "support/control_table.h"
@@ -39,8 +42,18 @@ public:
 
     // The address that a decoder would give for this value. The world releases it, unless the test did.
     void* make(const Type& type, std::string_view text);
-    std::string text_of(const Type& type, void* value);
+    std::string text_of(const Type& type, void* value) { return test::text_of(ref(type, value)); }
+    ValueRef ref(const Type& type, void* value) {
+        return {this->type(type), static_cast<uint8_t*>(value), false};
+    }
     void release(const Type& type, void* value);  // one that a decoder has made
+
+    // The rules in force; those of the links are BER until then.
+    void use(uint32_t encodingRules);
+    // "{a 5}" to "30 03 02 01 05" and back; of a failure the message.
+    std::string encode(const Type& type, std::string_view value);
+    std::string decode(const Type& type, std::string_view encoding);
+    int code() const { return code_; }  // of the last encode() or decode()
 
     // The last message, without the end of its line.
     std::string message() const;
@@ -48,6 +61,8 @@ public:
     void fail_allocation(uint64_t k) { CountingMemory::fail_at(k); }
 
 private:
+    std::string failure() const;
+
     struct Piece {
         void* address;
         uint64_t number;
@@ -56,6 +71,7 @@ private:
     Table table_;
     ZeqGlobal record_{};
     std::vector<Piece> made_;
+    int code_ = 0;
 };
 
 }  // namespace qorvun::test

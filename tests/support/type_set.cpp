@@ -7,7 +7,7 @@ namespace qorvun::test {
 
 namespace {
 
-bool is_addition(const Component& component) {
+bool is_addition(const Member& component) {
     return component.flags & 0x88;
 }
 
@@ -35,7 +35,7 @@ void TypeSet::visit(const Type& type) {
 
     const TypeSpec& spec = (*this)[type];
     if (!spec.name.empty()) named_.emplace(spec.name, type);
-    for (const Component& component : components(spec)) visit(component.type);
+    for (const Member& component : components(spec)) visit(component.type);
     for (const Type& inner : spec.inner) {
         const bool isContents = &inner == &spec.inner.back() &&
                                 traits_of(spec.kind).family != Family::SetOf &&
@@ -84,8 +84,8 @@ unsigned TypeSet::pdu(const Type& type) const {
     throw std::invalid_argument("not a PDU of this table: " + type.form());
 }
 
-std::vector<Component> TypeSet::components(const TypeSpec& spec) const {
-    std::vector<Component> all = spec.components;
+std::vector<Member> TypeSet::components(const TypeSpec& spec) const {
+    std::vector<Member> all = spec.components;
     if (!relaySafe_ || !spec.isExtensible) return all;
     if (spec.kind == Kind::Choice) {
         all.push_back(choiceHolder_);

@@ -20,7 +20,7 @@ public:
     // The type itself, or what a reference stands for.
     const TypeSpec& operator[](const Type& type) const;
     // With the holder of unknown extensions, if the table has them.
-    std::vector<Component> components(const TypeSpec& spec) const;
+    std::vector<Member> components(const TypeSpec& spec) const;
 
 private:
     void visit(const Type& type);
@@ -36,8 +36,8 @@ private:
     std::map<const TypeSpec*, bool> visited_;
     std::map<const TypeSpec*, Type> references_;
     std::map<std::string, Type> named_;
-    Component holder_;
-    Component choiceHolder_;
+    Member holder_;
+    Member choiceHolder_;
 };
 
 }  // namespace qorvun::test

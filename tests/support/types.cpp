@@ -118,14 +118,14 @@ Type simple(Kind kind, unsigned universalTag, Store store = Store::Native) {
     return Type(std::move(spec)).stored(store);
 }
 
-Type structured(Kind kind, unsigned universalTag, std::string name, std::vector<Component> components) {
+Type structured(Kind kind, unsigned universalTag, std::string name, std::vector<Member> components) {
     TypeSpec spec;
     spec.kind = kind;
     if (universalTag) spec.tags = {static_cast<uint16_t>(universalTag)};
     spec.name = std::move(name);
     spec.width = kind == Kind::Choice ? 2 : 0;
     spec.isExtensible =
-        std::ranges::any_of(components, [](const Component& c) { return (c.flags & 0x88) != 0; });
+        std::ranges::any_of(components, [](const Member& c) { return (c.flags & 0x88) != 0; });
     spec.components = std::move(components);
     return Type(std::move(spec));
 }
@@ -172,7 +172,7 @@ Type Type::implicit(unsigned number, TagClass tagClass) const {
 Type Type::automatic_tags() const {
     return with([](TypeSpec& s) {
         unsigned number = 0;
-        for (Component& component : s.components) component.type = component.type.implicit(number++);
+        for (Member& component : s.components) component.type = component.type.implicit(number++);
     });
 }
 
@@ -337,19 +337,19 @@ Type iso_time(unsigned universalTag, unsigned timeKind, Store store) {
     return Type(std::move(spec));
 }
 
-Type sequence(std::string name, std::vector<Component> components) {
+Type sequence(std::string name, std::vector<Member> components) {
     return structured(Kind::Sequence, 16, std::move(name), std::move(components));
 }
-Type set(std::string name, std::vector<Component> components) {
+Type set(std::string name, std::vector<Member> components) {
     return structured(Kind::Set, 17, std::move(name), std::move(components));
 }
-Type choice(std::string name, std::vector<Component> alternatives) {
+Type choice(std::string name, std::vector<Member> alternatives) {
     return structured(Kind::Choice, 0, std::move(name), std::move(alternatives));
 }
-Type embedded_pdv(std::vector<Component> components) {
+Type embedded_pdv(std::vector<Member> components) {
     return structured(Kind::EmbeddedPdv, 11, "", std::move(components));
 }
-Type character_string(std::vector<Component> components) {
+Type character_string(std::vector<Member> components) {
     return structured(Kind::CharacterString, 29, "", std::move(components));
 }
 Type sequence_of(const Type& element, Store store) {
@@ -392,7 +392,7 @@ Type ref(std::string name) {
     return Type(std::move(spec));
 }
 
-Type object_class(std::vector<Component> fields) {
+Type object_class(std::vector<Member> fields) {
     return structured(Kind::InfoObject, 0, "", std::move(fields));
 }
 

@@ -103,7 +103,7 @@ struct Property {
 
 inline const Property optional{.flags = 0x01};
 inline const Property addition{.flags = 0x08};  // behind the extension marker
-inline const Property removed{.flags = 0x04};   // no longer in this version of the type
+inline const Property obsolete{.flags = 0x04};  // no longer in this version of the type
 inline const Property unique{.flags = 0x40};    // of an information object class
 inline Property default_(std::string valueText) {
     return {.flags = 0x05, .defaultText = std::move(valueText)};
@@ -114,9 +114,9 @@ inline Property in_group(int number) {
 }
 
 // A component, an alternative or a field of a class: {"a", integer(), optional}.
-struct Component {
+struct Member {
     template <std::same_as<Property>... Properties>
-    Component(std::string componentName, Type componentType, const Properties&... properties)
+    Member(std::string componentName, Type componentType, const Properties&... properties)
         : name(std::move(componentName)), type(std::move(componentType)) {
         (add(properties), ...);
     }
@@ -184,13 +184,13 @@ Type generalized_time(Store store = Store::Native);
 // numbers the form for the packed rules.
 Type iso_time(unsigned universalTag, unsigned timeKind = 0, Store store = Store::Terminated);
 
-Type sequence(std::string name, std::vector<Component> components);
-Type set(std::string name, std::vector<Component> components);
-Type choice(std::string name, std::vector<Component> alternatives);
+Type sequence(std::string name, std::vector<Member> components);
+Type set(std::string name, std::vector<Member> components);
+Type choice(std::string name, std::vector<Member> alternatives);
 Type sequence_of(const Type& element, Store store = Store::Pointer);
 Type set_of(const Type& element, Store store = Store::Pointer);
-Type embedded_pdv(std::vector<Component> components);
-Type character_string(std::vector<Component> components);
+Type embedded_pdv(std::vector<Member> components);
+Type character_string(std::vector<Member> components);
 
 Type any(Store store = Store::Pointer);
 Type open_type();
@@ -206,7 +206,7 @@ std::vector<Type> every_form(const Type& type);
 
 // ---- information objects
 
-Type object_class(std::vector<Component> fields);
+Type object_class(std::vector<Member> fields);
 Type type_field();  // names a PDU
 
 struct ObjectSet {
@@ -242,7 +242,7 @@ struct TypeSpec {
     std::string alphabet;
     std::vector<NamedNumber> names;
     std::vector<NamedNumber> additionNames;
-    std::vector<Component> components;
+    std::vector<Member> components;
     std::vector<Type> inner;  // the element, or the contained type
     std::string elementName;
     uint64_t encodingRules = ~uint64_t{0};

@@ -132,18 +132,18 @@ Place ValueLayout::value(const TypeSpec& spec) const {
 
 Structure ValueLayout::structure(const TypeSpec& spec) const {
     Structure s;
-    std::vector<Component> components = types_.components(spec);
+    std::vector<Member> components = types_.components(spec);
     if (spec.kind == Kind::Contained) components = {{"", spec.inner[0]}, {"", spec.inner[1].pointer()}};
 
-    const auto flags_of = [](const Component& component) {
+    const auto flags_of = [](const Member& component) {
         FieldRecord field{};
         field.flags = component.flags;
         return field;
     };
 
     int16_t bit = 0;
-    for (const Component& component : components) {
-        const bool hasBit = spec.kind != Kind::Choice && !qorvun::removed(flags_of(component)) &&
+    for (const Member& component : components) {
+        const bool hasBit = spec.kind != Kind::Choice && !removed(flags_of(component)) &&
                             can_be_absent(flags_of(component)) && !types_[component.type].isPointer;
         s.presence.push_back(hasBit ? bit++ : int16_t{-1});
     }
@@ -151,7 +151,7 @@ Structure ValueLayout::structure(const TypeSpec& spec) const {
 
     if (spec.kind == Kind::Choice) {
         Place area{0, 1};
-        for (const Component& component : components) {
+        for (const Member& component : components) {
             const Place place = in_parent(component.type);
             area = {std::max(area.size, place.size), std::max(area.alignment, place.alignment)};
         }
@@ -165,8 +165,8 @@ Structure ValueLayout::structure(const TypeSpec& spec) const {
     const bool isNumber = s.width == 2 || s.width == 4;
     uint64_t end = s.width;
     s.place.alignment = isNumber ? s.width : 1;
-    for (const Component& component : components) {
-        const bool hasPlace = !qorvun::removed(flags_of(component));
+    for (const Member& component : components) {
+        const bool hasPlace = !removed(flags_of(component));
         const Place place = hasPlace ? in_parent(component.type) : Place{0, 1};
         s.offsets.push_back(round_up(end, place.alignment));
         end = s.offsets.back() + place.size;

@@ -11,6 +11,7 @@
 #include "core/element_sink.h"
 #include "core/string_sink.h"
 #include "model/names.h"
+#include "model/utf8.h"
 #include "values/huge_integer.h"
 #include "values/object_identifier.h"
 #include "values/real_special.h"
@@ -178,16 +179,14 @@ private:
             if (bits[i] == '1') octets[i / 8] |= static_cast<uint8_t>(0x80 >> i % 8);
         return octets;
     }
-    static std::vector<uint8_t> wide(const std::vector<uint8_t>& utf8, unsigned width) {
+    static std::vector<uint8_t> wide(std::span<const uint8_t> utf8, unsigned width) {
         std::vector<uint8_t> octets;
-        for (size_t i = 0; i < utf8.size();) {
-            const int size = utf8[i] < 0x80 ? 1 : utf8[i] < 0xE0 ? 2 : utf8[i] < 0xF0 ? 3 : 4;
-            uint32_t character = size == 1 ? utf8[i] : utf8[i] & (0x7F >> size);
-            for (int k = 1; k < size; ++k)
-                character = character << 6 | (utf8[i + static_cast<size_t>(k)] & 0x3F);
-            i += static_cast<size_t>(size);
+        while (!utf8.empty()) {
+            const Utf8Character character = getUTF8CharAsUINT32(utf8);
+            if (!character.length) throw std::invalid_argument("no UTF-8 text");
+            utf8 = utf8.subspan(character.length);
             octets.resize(octets.size() + width);
-            put_uint(octets.data() + octets.size() - width, width, character);
+            put_uint(octets.data() + octets.size() - width, width, character.code);
         }
         return octets;
     }
@@ -518,16 +517,6 @@ std::string hex_text(std::span<const uint8_t> octets) {
     return text + "'H";
 }
 
-void append_utf8(std::string& text, uint32_t c) {
-    if (c < 0x80) {
-        text += static_cast<char>(c);
-        return;
-    }
-    const int more = c < 0x800 ? 1 : c < 0x10000 ? 2 : 3;
-    text += static_cast<char>((0xFF00 >> (more + 1) & 0xFF) | c >> (6 * more));
-    for (int i = more - 1; i >= 0; --i) text += static_cast<char>(0x80 | (c >> (6 * i) & 0x3F));
-}
-
 std::string string_text(const ValueRef& value) {
     const KindTraits& traits = value.type.traits();
     std::vector<uint8_t> octets;
@@ -547,12 +536,15 @@ std::string string_text(const ValueRef& value) {
 
     if (traits.family == Family::BitString) return bits_text(bits);
     if (traits.family != Family::CharString && traits.family != Family::IsoTime) return hex_text(octets);
-    std::string text;
-    for (size_t i = 0; i < octets.size(); i += traits.unit)
-        if (traits.unit > 1)
-            append_utf8(text, static_cast<uint32_t>(zeq_get_uint(&octets[i], traits.unit)));
-        else
-            text += static_cast<char>(octets[i]);
+    std::string text(octets.begin(), octets.end());
+    if (traits.unit > 1) {
+        text.clear();
+        for (size_t i = 0; i < octets.size(); i += traits.unit) {
+            uint8_t utf8[6];
+            const auto code = static_cast<uint32_t>(zeq_get_uint(&octets[i], traits.unit));
+            text.append(reinterpret_cast<char*>(utf8), intToUTF8Char(utf8, code));
+        }
+    }
     for (size_t i = 0; (i = text.find('"', i)) != std::string::npos; i += 2) text.insert(i, 1, '"');
     return '"' + text + '"';
 }
@@ -678,6 +670,13 @@ std::string contained_text(const ValueRef& value) {
 
 void write_value(World& world, const ValueSlot& slot, std::string_view text) {
     ValueWriter(world, text).write_all(slot);
+}
+
+ValueRef component_of(const ValueRef& stored, std::string_view name) {
+    const ValueRef value = stored.follow();
+    for (const Component component : Components(value))
+        if (label(value.type.schema(), *component.field, component.number) == name) return component.value;
+    throw std::invalid_argument("no component is named " + std::string(name));
 }
 
 std::string text_of(const ValueRef& stored) {

@@ -23,4 +23,7 @@ void write_value(World& world, const ValueSlot& slot, std::string_view text);
 // Reads a value in any stored form.
 std::string text_of(const ValueRef& value);
 
+// Where a component of a SET or SEQUENCE lies, present or not.
+ValueRef component_of(const ValueRef& value, std::string_view name);
+
 }  // namespace qorvun::test

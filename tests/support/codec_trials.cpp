@@ -1,0 +1,65 @@
+#include "support/codec_trials.h"
+
+#include <gtest/gtest.h>
+
+namespace qorvun::test {
+
+void expect_same_in_every_form(const Codec& codec, const Type& type, const std::string& value,
+                               const std::string& encoding, const std::function<Type(const Type&)>& around) {
+    for (const Type& form : every_form(type)) {
+        SCOPED_TRACE(form.form());
+        const Type pdu = around(form);
+        TestWorld world({pdu}, {.links = codec.links});
+        world.use(codec.rules);
+        EXPECT_EQ(world.encode(pdu, value), encoding);
+        EXPECT_EQ(world.decode(pdu, encoding), value);
+    }
+}
+
+void expect_prefixes_refused(TestWorld& world, const Type& type, const std::string& encoding) {
+    const std::vector<uint8_t> octets = hex(encoding);
+    const uint64_t live = CountingMemory::live();
+    for (size_t size = 1; size < octets.size(); ++size) {
+        const std::string prefix = to_hex(std::span(octets).first(size));
+        const std::string result = world.decode(type, prefix);
+        EXPECT_NE(world.code(), 0) << prefix << " gives " << result;
+        ASSERT_EQ(CountingMemory::live(), live) << "not released after " << prefix;
+    }
+}
+
+void expect_lack_of_memory_survived(TestWorld& world, const Type& type, const std::string& value) {
+    constexpr int kOutOfMemory = 8;
+    void* const made = world.make(type, value);
+    const int pdu = world.pdu(type);
+    const uint64_t live = CountingMemory::live();
+
+    DataBuffer encoding{};
+    int code = kOutOfMemory;
+    for (uint64_t k = 1; code; ++k) {
+        world.fail_allocation(k);
+        encoding = {};
+        code = zeqEncode(world, pdu, made, &encoding);
+        world.fail_allocation(0);
+        if (!code) break;
+        ASSERT_EQ(code, kOutOfMemory) << "encoding, allocation " << k << ": " << world.message();
+        ASSERT_EQ(CountingMemory::live(), live) << "not released after encoding, allocation " << k;
+    }
+    code = kOutOfMemory;
+    for (uint64_t k = 1; code; ++k) {
+        DataBuffer input = encoding;
+        int pdunum = pdu;
+        void* decoded = nullptr;
+        world.fail_allocation(k);
+        code = zeqDecode(world, &pdunum, &input, &decoded);
+        world.fail_allocation(0);
+        if (!code) {
+            world.release(type, decoded);
+            break;
+        }
+        ASSERT_EQ(code, kOutOfMemory) << "decoding, allocation " << k << ": " << world.message();
+        ASSERT_EQ(CountingMemory::live(), live + 1) << "not released after decoding, allocation " << k;
+    }
+    zeqFreeBuf(world, encoding.value);
+}
+
+}  // namespace qorvun::test
