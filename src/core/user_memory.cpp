@@ -15,6 +15,22 @@ void trapped(Body body) {
 
 }  // namespace
 
+void zeqSetUserMallocFreeRealloc(ZeqGlobal* record, GetMemoryHook allocate, FreeMemoryHook release,
+                                 ReallocMemoryHook resize) {
+    if (!record) return;
+    record->getMemory = allocate;
+    record->freeMemory = release;
+    record->reallocMemory = resize;
+}
+
+void zeqGetUserMallocFreeRealloc(ZeqGlobal* record, GetMemoryHook* allocate, FreeMemoryHook* release,
+                                 ReallocMemoryHook* resize) {
+    if (!record) return;
+    if (allocate) *allocate = record->getMemory;
+    if (release) *release = record->freeMemory;
+    if (resize) *resize = record->reallocMemory;
+}
+
 void* zeqMalloc(ZeqGlobal* record, uint64_t size) {
     // Hooks of older applications take two arguments; the third is the zero flag.
     using Hook = void* (*)(ZeqGlobal*, uint64_t, int);

@@ -51,6 +51,21 @@ TEST_F(Compression, BringsAnEncodingBack) {
     zeqFreeBuf(world, compressed.value);
 }
 
+TEST_F(Compression, LeavesNothingBehindWhenMemoryRunsOut) {
+    std::vector<uint8_t> plain(20'000, 1);
+    DataBuffer input = buffer(plain);
+    DataBuffer output{};
+    int code = -1;
+    for (uint64_t k = 1; code != 0; ++k) {
+        const uint64_t live = CountingMemory::live();
+        world.fail_allocation(k);
+        code = zeqCompress(world, &input, &output, 0);
+        EXPECT_TRUE(code == 0 || code == 8 || code == 115) << code;
+        EXPECT_EQ(CountingMemory::live(), live + (code == 0));
+    }
+    zeqFreeBuf(world, output.value);
+}
+
 TEST_F(Compression, RefusesWhatIsNotACompressedEncoding) {
     const struct {
         const char* octets;

@@ -6,56 +6,41 @@
 #include <string>
 #include <vector>
 
-#include "qorvun.h"
+#include "support/test_world.h"
 
+namespace qorvun::test {
 namespace {
-
-ControlTable table_without_types() {
-    ControlTable table{};
-    table.initRoutine = [](ZeqGlobal*) {};
-    table.layoutVersion = 15;
-    table.flags = 0x0100;
-    return table;
-}
 
 class MemoryHandleTest : public testing::Test {
 protected:
-    MemoryHandleTest() {
-        zeqinit(&world, &table);
-        handle = zeqCreateMemoryHandle(&world, 1000);
-    }
-    ~MemoryHandleTest() override {
-        EXPECT_EQ(zeqDeleteMemoryHandle(&world, handle), 0);
-        zeqterm(&world);
-    }
+    ~MemoryHandleTest() override { EXPECT_EQ(zeqDeleteMemoryHandle(world, handle), 0); }
 
     MemoryHandleStats stats() {
         MemoryHandleStats stats;
-        EXPECT_EQ(zeqGetMemoryHandleStat(&world, handle, &stats, 1), 0);
+        EXPECT_EQ(zeqGetMemoryHandleStat(world, handle, &stats, 1), 0);
         EXPECT_EQ(stats.allocatedBytes + stats.freeBytes + stats.internalBytes, stats.totalSize);
         return stats;
     }
 
-    ControlTable table = table_without_types();
-    ZeqGlobal world;
-    MemoryHandle* handle;
+    TestWorld world{{integer()}};
+    MemoryHandle* handle = zeqCreateMemoryHandle(world, 1000);
 };
 
 TEST_F(MemoryHandleTest, PrintsItsBlocksAndFragments) {
-    zeqMalloc(&world, 10);
-    void* hole = zeqMalloc(&world, 24);
-    zeqMalloc(&world, 1);
-    zeqFree(&world, hole);
-    zeqFree(&world, hole);
-    zeqMalloc(&world, 2000);
+    zeqMalloc(world, 10);
+    void* hole = zeqMalloc(world, 24);
+    zeqMalloc(world, 1);
+    zeqFree(world, hole);
+    zeqFree(world, hole);
+    zeqMalloc(world, 2000);
     EXPECT_EQ(stats().totalSize, 40u + 1096 + 2096);
 
     char* printed;
     size_t length;
-    world.traceStream = open_memstream(&printed, &length);
+    world->traceStream = open_memstream(&printed, &length);
     MemoryHandleStats all;
-    EXPECT_EQ(zeqGetMemoryHandleStat(&world, handle, &all, 0x24), 0);
-    fclose(world.traceStream);
+    EXPECT_EQ(zeqGetMemoryHandleStat(world, handle, &all, 0x24), 0);
+    fclose(world->traceStream);
     EXPECT_STREQ(printed,
                  "Handle:\n"
                  "  Block #1: length = 2064 bytes\n"
@@ -88,7 +73,7 @@ TEST_F(MemoryHandleTest, KeepsPiecesApartInAnyOrderOfUse) {
         const size_t size = random() % (step % 100 ? 200 : 3000);
         const int action = random() % 8;
         if (pieces.empty() || action < 4) {
-            pieces.push_back({static_cast<unsigned char*>(zeqMalloc(&world, size)), size, step % 256});
+            pieces.push_back({static_cast<unsigned char*>(zeqMalloc(world, size)), size, step % 256});
             memset(pieces.back().octets, step % 256, size);
             continue;
         }
@@ -96,16 +81,16 @@ TEST_F(MemoryHandleTest, KeepsPiecesApartInAnyOrderOfUse) {
         Piece& piece = pieces.back();
         ASSERT_TRUE(intact(piece)) << "step " << step;
         if (action == 4) {
-            piece.octets = static_cast<unsigned char*>(zeqRealloc(&world, piece.octets, size));
+            piece.octets = static_cast<unsigned char*>(zeqRealloc(world, piece.octets, size));
             piece.size = std::min(piece.size, size);
             ASSERT_TRUE(intact(piece)) << "step " << step;
         } else {
-            zeqFree(&world, piece.octets);
+            zeqFree(world, piece.octets);
             pieces.pop_back();
         }
     }
     EXPECT_GT(stats().allocatedBytes, 0u);
-    for (const Piece& piece : pieces) zeqFree(&world, piece.octets);
+    for (const Piece& piece : pieces) zeqFree(world, piece.octets);
     const MemoryHandleStats empty = stats();
     EXPECT_EQ(empty.allocatedBytes, 0u);
     EXPECT_EQ(empty.internalBytes, 40 + 64u * empty.blockCount);
@@ -113,33 +98,34 @@ TEST_F(MemoryHandleTest, KeepsPiecesApartInAnyOrderOfUse) {
 
 TEST_F(MemoryHandleTest, DropsEverythingAtOnceAndUsesItsBlocksAgain) {
     const auto fill = [&] {
-        for (int i = 0; i < 100'000; ++i) zeqMalloc(&world, 100);
+        for (int i = 0; i < 100'000; ++i) zeqMalloc(world, 100);
     };
     fill();
     const MemoryHandleStats full = stats();
-    EXPECT_EQ(zeqCleanMemoryHandle(&world, handle), 0);
+    EXPECT_EQ(zeqCleanMemoryHandle(world, handle), 0);
     EXPECT_EQ(stats().allocatedBytes, 0u);
     fill();
     EXPECT_EQ(stats().totalSize, full.totalSize);
 }
 
 TEST_F(MemoryHandleTest, GivesTheHooksBack) {
-    const auto poolHook = world.getMemory;
-    MemoryHandle* second = zeqCreateMemoryHandle(&world, 0);
-    EXPECT_EQ(zeqGetActiveMemoryHandle(&world), second);
-    EXPECT_EQ(zeqDeleteMemoryHandle(&world, handle), 0);
-    EXPECT_EQ(world.getMemory, poolHook);
-    EXPECT_EQ(zeqSetActiveMemoryHandle(&world, nullptr), 0);
-    EXPECT_NE(world.getMemory, poolHook);
+    const auto poolHook = world->getMemory;
+    MemoryHandle* second = zeqCreateMemoryHandle(world, 0);
+    EXPECT_EQ(zeqGetActiveMemoryHandle(world), second);
+    EXPECT_EQ(zeqDeleteMemoryHandle(world, handle), 0);
+    EXPECT_EQ(world->getMemory, poolHook);
+    EXPECT_EQ(zeqSetActiveMemoryHandle(world, nullptr), 0);
+    EXPECT_NE(world->getMemory, poolHook);
     handle = second;
 }
 
 TEST_F(MemoryHandleTest, RefusesWhatItCannotServe) {
-    EXPECT_EQ(zeqMalloc(&world, UINT64_MAX - 8), nullptr);
-    void* piece = zeqMalloc(&world, 8);
+    EXPECT_EQ(zeqMalloc(world, UINT64_MAX - 8), nullptr);
+    void* piece = zeqMalloc(world, 8);
     memset(static_cast<char*>(piece) - 32, 0xFF, 32);
     MemoryHandleStats all;
-    EXPECT_EQ(zeqGetMemoryHandleStat(&world, handle, &all, 1), 18);
+    EXPECT_EQ(zeqGetMemoryHandleStat(world, handle, &all, 1), 18);
 }
 
 }  // namespace
+}  // namespace qorvun::test

@@ -4,7 +4,6 @@
 
 #include "core/application_call.h"
 #include "core/call.h"
-#include "core/restore.h"
 #include "support/test_world.h"
 
 namespace qorvun::test {
@@ -168,16 +167,20 @@ TEST(ApplicationCall, ServesWorkMemoryOrEndsTheCall) {
 
 TEST(TrappedMemory, TurnsAFaultInAHookIntoNothing) {
     TestWorld world({integer()});
-    const Restore allocate(world->getMemory);
-    const Restore release(world->freeMemory);
+    GetMemoryHook allocate;
+    FreeMemoryHook release;
+    zeqGetUserMallocFreeRealloc(world, &allocate, &release, nullptr);
     static int* const volatile nowhere = reinterpret_cast<int*>(8);
-    world->getMemory = [](ZeqGlobal*, uint64_t) -> void* { return nowhere + *nowhere; };
-    world->freeMemory = [](ZeqGlobal*, void*) { *nowhere = 1; };
+    zeqSetUserMallocFreeRealloc(
+        world, [](ZeqGlobal*, uint64_t) -> void* { return nowhere + *nowhere; },
+        [](ZeqGlobal*, void*) { *nowhere = 1; }, nullptr);
+    EXPECT_EQ(zeqRealloc(world, nullptr, 8), nullptr);
     for (int i = 0; i < 2; ++i) {
         EXPECT_EQ(_zeqGetMemory(world, 8), nullptr);
         EXPECT_EQ(_zeqGetInitializedMemory(world, 8), nullptr);
         _zeqFreeMemory(world, &world);
     }
+    zeqSetUserMallocFreeRealloc(world, allocate, release, nullptr);
 }
 
 }  // namespace

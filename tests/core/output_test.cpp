@@ -21,7 +21,8 @@ uint8_t* write(Output& out, Output::Direction direction) {
     if (direction == Output::Backwards) {
         for (size_t i = kSegments; i-- > 0;) {
             const uint64_t mark = out.written(at);
-            at = out.write_before(at, segment(i).data(), kSegment);
+            at = out.write_before(at, segment(i).data(), kSegment - 200);
+            at = static_cast<uint8_t*>(memcpy(out.room_before(at, 200) - 200, segment(i).data(), 200));
             const auto length = static_cast<uint8_t>(out.written(at) - mark);
             at = out.room_before(at, 10);
             *--at = length;
@@ -30,7 +31,8 @@ uint8_t* write(Output& out, Output::Direction direction) {
     }
     for (size_t i = 0; i < kSegments; ++i) {
         const uint64_t mark = out.written(at);
-        at = out.write_behind(at, segment(i).data(), kSegment);
+        at = out.write_behind(at, segment(i).data(), kSegment - 200);
+        at = static_cast<uint8_t*>(memcpy(out.room_behind(at, 200), segment(i).data(), 200)) + 200;
         const auto length = static_cast<uint8_t>(out.written(at) - mark);
         at = out.insert(at, mark, 1);
         if (!out.counting()) *out.at(mark) = length;
