@@ -146,11 +146,11 @@ void RelationScope::zeqEndScopeInfo(World& world) {
     call.referencedFields = call.currentScope ? call.currentScope->fields : nullptr;
 }
 
-void zeqNewReferenced(World& world, const FieldRecord& field, const ValueRef& component) {
+void zeqNewReferenced(World& world, const FieldRecord& field, const ValueRef& value) {
     CallState& call = world.call;
     if (!call.currentScope) return;
-    call.referencedFields = new_work<ReferencedField>(world, call.referencedFields, &field,
-                                                      follow(world, component.follow().place));
+    call.referencedFields =
+        new_work<ReferencedField>(world, call.referencedFields, &field, follow(world, value.place));
 }
 
 // ---- open types
