@@ -56,23 +56,20 @@ enum Code : int {
 
 constexpr uint16_t kLayoutVersion = 15;
 
+// Memory that lives as long as the world comes straight from the allocation functions, whatever pool is
+// active.
 World* allocate_world(ZeqGlobal* record) {
     void* memory = record->mallocFn(sizeof(World));
     if (!memory) return nullptr;
     auto* world = new (memory) World();  // clears what applications see of it
     world->record = record;
+    world->internalMalloc = record->mallocFn;
+    world->internalFree = record->freeFn;
+    openWork(*world);
+    world->decoded.pieces = world->decoded.own;
+    world->decoded.capacity = std::size(world->decoded.own);
     record->runtimeContext = world;
     return world;
-}
-
-// Memory that lives as long as the world comes straight from the allocation functions, whatever pool is
-// active.
-void take_own_memory(World& world) {
-    world.internalMalloc = world.record->mallocFn;
-    world.internalFree = world.record->freeFn;
-    openWork(world);
-    world.decoded.pieces = world.decoded.own;
-    world.decoded.capacity = std::size(world.decoded.own);
 }
 
 void free_world(World& world) {
@@ -115,7 +112,6 @@ int zeqinit(ZeqGlobal* record, ControlTable* table) {
     if (!table->initRoutine) return kNullFunction;
     World* world = allocate_world(record);
     if (!world) return kOutOfMemory;
-    take_own_memory(*world);
     world->savedPrintFunction = record->printFunction;
     world->schema.table = record->controlTable = table;
     set_built_in_rules(*world);
@@ -160,23 +156,12 @@ int zeqDupWorld(ZeqGlobal* source, ZeqGlobal* destination) {
 
     World* world = allocate_world(destination);
     if (!world) return kOutOfMemory;
-    // A copy of everything linked and set; what belongs to a call, or to one world only, begins anew.
-    *world = *original;
-    world->record = destination;
-    world->mode = {};
-    world->call = {};
-    world->decoded = {};
-    world->openCalls = nullptr;
-    world->longMessage = nullptr;
-    world->trace = nullptr;
-    world->dynlibHandle = nullptr;
-    world->terminationHook = nullptr;
-    world->traceFile = nullptr;
-    world->activeMemoryHandle = nullptr;
+    static_cast<RuntimeContext&>(*world) = *original;
+    static_cast<Links&>(*world) = *original;
+    static_cast<Settings&>(*world) = *original;
     world->duplicate = true;
     if (original->linkedRulesMap == reinterpret_cast<const uint8_t*>(&original->linkedRules))
         world->linkedRulesMap = reinterpret_cast<const uint8_t*>(&world->linkedRules);
-    take_own_memory(*world);
 
     destination->controlTable = source->controlTable;
     destination->encodingRules = source->encodingRules;

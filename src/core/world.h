@@ -158,23 +158,9 @@ struct DebugHooks {
     void (*decodePost)(ZeqGlobal*, int code, int pdunum, void** value) = nullptr;
 };
 
-struct World : RuntimeContext {
-    ZeqGlobal* record = nullptr;  // the application's own record
+// What generated code has linked and handed over. A duplicate has the same.
+struct Links {
     Schema schema;
-
-    // ---- the running call
-    CallMode mode;
-    CallState call;
-    WorkMemory work;
-    LoosePiece* loosePieces = nullptr;  // newest first
-    DecodedPieces decoded;
-    OpenCallState* openCalls = nullptr;  // innermost first
-    Row lastErrorRow = Row::NoMessage;
-    char* longMessage = nullptr;  // the last message when it exceeds the record's buffer
-    TraceState* trace = nullptr;
-    const NestedTrace* nestedTrace = nullptr;
-
-    // ---- links
     RuleEntries entries[static_cast<size_t>(Coder::Count)];
     const uint8_t* linkedRulesMap = nullptr;
     int linkedRulesCount = 0;
@@ -185,31 +171,28 @@ struct World : RuntimeContext {
     int (*checkFloatValueFn)(ZeqGlobal*, const void* value, const void* bound, const TypeRecord* valueType,
                              const TypeRecord* boundType, int flags) = nullptr;
     void* (*floatDisplayFn)(ZeqGlobal*, const TypeRecord*, const void* value) = nullptr;
-    void (*terminationHook)(ZeqGlobal*) = nullptr;
-    CompressFunction compressFunction = nullptr;
-    CompressFunction decompressFunction = nullptr;
-    CompSizeEstimator compSizeEstimator = nullptr;
-    void* compressInfo = nullptr;
+    uint16_t compilerVersion = 0;
 
-    // ---- settings
-    uint64_t decodingLimit = 0;  // as set; the record's decodingLength also tells what the last decoding took
+    // Information object sets
+    const ObjectSetRecord* objectSetTable = nullptr;
+    uint8_t* objectSetFlags = nullptr;
+    bool objectSets = false;
+};
+
+// What the application has set. A duplicate begins with the same.
+struct Settings {
     int (*savedPrintFunction)(FILE*, const char*, ...) = nullptr;
-    FILE* traceFile = nullptr;         // opened by zeqOpenTraceFile
-    FILE* savedTraceStream = nullptr;  // to come back to when the trace file closes
     PrintHook userPrintHook = nullptr;
     VprintHook userVprintHook = nullptr;
     UserFieldHook userFieldCopy = nullptr;
     UserFieldHook userFieldCompare = nullptr;
-    void* (*internalMalloc)(uint64_t size) = nullptr;
-    void (*internalFree)(void* address) = nullptr;
-    void* dynlibHandle = nullptr;
+    CompressFunction compressFunction = nullptr;
+    CompressFunction decompressFunction = nullptr;
+    CompSizeEstimator compSizeEstimator = nullptr;
+    void* compressInfo = nullptr;
     uint32_t constructedLimit = 10;
     uint32_t seqSetLimit = 64;
-    uint32_t maxNestingReached = 0;
     bool checkMaxNesting = false;
-    bool duplicate = false;  // shares the tables of another world
-    uint8_t padBits = 0;     // of the last PER encoding
-    uint16_t compilerVersion = 0;
     uint64_t formatterBufferSize = 0;
     uint32_t printIndent = 0;
     int jsonIndent = 0;
@@ -220,11 +203,36 @@ struct World : RuntimeContext {
     uint16_t xmlDoctypeKind = 0;
     uint64_t debugFlags = 0;
     DebugHooks debugHooks;
+};
 
-    // ---- information object sets
-    const ObjectSetRecord* objectSetTable = nullptr;
-    uint8_t* objectSetFlags = nullptr;
-    bool objectSets = false;
+struct World : RuntimeContext, Links, Settings {
+    ZeqGlobal* record = nullptr;  // the application's own record
+    bool duplicate = false;       // shares the tables of another world
+
+    // ---- the running call
+    CallMode mode;
+    CallState call;
+    WorkMemory work;
+    LoosePiece* loosePieces = nullptr;  // newest first
+    DecodedPieces decoded;
+    OpenCallState* openCalls = nullptr;  // innermost first
+    TraceState* trace = nullptr;
+    const NestedTrace* nestedTrace = nullptr;
+    uint64_t decodingLimit = 0;  // as set; the record's decodingLength also tells what the last decoding took
+
+    // ---- results of the last call
+    Row lastErrorRow = Row::NoMessage;
+    char* longMessage = nullptr;  // the last message when it exceeds the record's buffer
+    uint32_t maxNestingReached = 0;
+    uint8_t padBits = 0;  // of the last PER encoding
+
+    // ---- what the world owns
+    void* (*internalMalloc)(uint64_t size) = nullptr;
+    void (*internalFree)(void* address) = nullptr;
+    void (*terminationHook)(ZeqGlobal*) = nullptr;
+    void* dynlibHandle = nullptr;
+    FILE* traceFile = nullptr;         // opened by zeqOpenTraceFile
+    FILE* savedTraceStream = nullptr;  // to come back to when the trace file closes
 
     // ---- the active memory pool and the hooks it replaced
     MemoryHandle* activeMemoryHandle = nullptr;
