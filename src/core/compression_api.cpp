@@ -1,6 +1,4 @@
 // Compressing finished encodings, and reading what precedes one in a stream of octets.
-#include <algorithm>
-
 #include "core/call.h"
 #include "core/compression.h"
 #include "core/output.h"
@@ -76,8 +74,8 @@ int zeqSkipPadBytes(ZeqGlobal* record, DataBuffer* buffer, int pad) {
     const TrappedBody body = [](void* state) -> int {
         auto& [from, octet] = *static_cast<Skip*>(state);
         const auto octets = octets_of(from);
-        const size_t count =
-            std::ranges::find_if(octets, [&](uint8_t o) { return o != octet; }) - octets.begin();
+        size_t count = 0;
+        while (count < octets.size() && octets[count] == octet) ++count;
         from = {octets.size() - count, static_cast<uint8_t*>(from.value) + count};
         return from.length ? kSuccess : kEndOfInput;
     };

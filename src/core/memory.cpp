@@ -33,7 +33,7 @@ void openWork(World& world) {
 
 void* take_work_chunk(World& world, size_t size) {
     constexpr size_t kChunk = 16 * 1024;
-    if (size > SIZE_MAX / 2) fail(world, Row::OutOfMemory, size);
+    if (size > SIZE_MAX / 2) fail(world, Row::BlockTooLarge, size);
     const size_t octets = std::max(kChunk, sizeof(WorkChunk) + align8(size));
     auto* chunk = static_cast<WorkChunk*>(mallocCall(world, octets));
     WorkMemory& work = world.work;
@@ -56,7 +56,7 @@ void release_work(World& world, const WorkMark& mark) {
 }
 
 void* take_loose_piece(World& world, size_t size) {
-    if (size > SIZE_MAX / 2) fail(world, Row::OutOfMemory, size);
+    if (size > SIZE_MAX / 2) fail(world, Row::BlockTooLarge, size);
     auto* piece = static_cast<LoosePiece*>(mallocCall(world, sizeof(LoosePiece) + size));
     *piece = {world.loosePieces, nullptr};
     if (piece->older) piece->older->newer = piece;

@@ -10,7 +10,6 @@ using namespace qorvun;
 
 namespace {
 
-constexpr int kBadArgument = 6;
 constexpr int kNoRoom = -5;
 
 #ifdef QORVUN_HAS_ZLIB
@@ -34,6 +33,7 @@ struct Direction {
 
 int convert(const Direction& direction, ZeqGlobal* record, void* output, uint64_t* outputLength,
             const void* input, uint64_t inputLength, const void* level) {
+    constexpr int kBadArgument = 6;
     if (!record || !output || !input) return kBadArgument;
     if (*outputLength > UINT32_MAX || inputLength > UINT32_MAX) return kNoRoom;
     z_stream stream{};

@@ -141,7 +141,7 @@ TEST(ApplicationCall, ServesWorkMemoryOrEndsTheCall) {
         uint64_t size;
         uint64_t blockSize;
         int code;
-    } cases[] = {{100, 0, 0}, {100'000, 0, 0}, {0, 0, 18}, {101, 100, 18}, {UINT64_MAX, 0, 8}};
+    } cases[] = {{100, 0, 0}, {100'000, 0, 0}, {0, 0, 18}, {101, 100, 18}, {UINT64_MAX, 0, 18}};
     TestWorld world({integer()});
     EXPECT_EQ(ZeqSafeWorkMalloc(world, nullptr), nullptr);
     for (const auto& [size, blockSize, code] : cases) {
