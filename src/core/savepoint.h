@@ -16,12 +16,14 @@ public:
           work_(world.work.mark),
           pieces_(world.decoded.count),
           room_(world.decoded.room),
-          call_(world.call) {}
+          call_(world.call),
+          firstError_(world.mode.firstError) {}
 
     void rollback() const {
         drcovObj(world_, pieces_);
         world_.decoded.room = room_;
         world_.call = call_;
+        world_.mode.firstError = firstError_;  // an error that was caught is not the call's
         release_work(world_, work_);
     }
 
@@ -36,6 +38,7 @@ private:
     uint32_t pieces_;
     DecodedRoom room_;
     CallState call_;
+    uint32_t firstError_;
 };
 
 }  // namespace qorvun

@@ -39,5 +39,28 @@ TEST(StoredForms, ReadTheSame) {
         }
 }
 
+// A DEFAULT lies in the control table in the form that the component has.
+TEST(StoredForms, OfDefaults) {
+    const struct {
+        Type type;
+        const char* value;
+    } kCases[] = {
+        {integer(0, 9), "5"},
+        {octets(), "'4142'H"},
+        {ia5(), "\"abc\""},
+        {oid(), "{2 100 3}"},
+        {sequence_of(integer()), "{1, 2}"},
+        {sequence("Inner", {{"a", octets()}}), "{a '01'H}"},
+    };
+    for (const auto& [asked, value] : kCases)
+        for (const Type& form : every_form(asked)) {
+            SCOPED_TRACE(form.form());
+            const Type record = sequence("Rec", {{"value", form, default_(value)}});
+            TestWorld world({record});
+            const FieldRecord& field = world.type(record).fields().front();
+            EXPECT_EQ(text_of(default_of(world.core().schema, field)), value);
+        }
+}
+
 }  // namespace
 }  // namespace qorvun::test

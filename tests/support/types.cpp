@@ -253,6 +253,7 @@ std::string Type::form() const {
     for (const Form& form : kForms)
         if (form.store == s.store && static_cast<Kind>(form.kind) == s.kind)
             text += std::string(", ") + form.name;
+    if (s.packed) text += ", packed";
     if (s.isPointer) text += ", behind a pointer";
     return text;
 }
@@ -268,8 +269,10 @@ std::vector<Type> every_form(const Type& type) {
         if ((form.store == Store::Fixed || kind == Kind::BitsInInteger) && !fixedSize) continue;
         if (form.store == Store::Unsigned && kind == Kind::UnsignedInteger && !neverNegative) continue;
         forms.push_back(type.stored(form.store));
-        forms.push_back(forms.back().pointer());
     }
+    if (forms.empty()) forms.push_back(type);  // a structure has one form
+    if (spec.kind == Kind::OpenType) forms.push_back(type.packed());
+    for (size_t i = 0, inPlace = forms.size(); i < inPlace; ++i) forms.push_back(forms[i].pointer());
     return forms;
 }
 
