@@ -122,6 +122,7 @@ private:
         t.extParms_.compilerVersion = 1070;
         t.extParms_.words[5] = kListCountOffset;
         t.extParms_.words[6] = kLinkWidth;
+        t.extParms_.words[7] = reinterpret_cast<uint64_t>(t.componentTags_.data());
     }
 
     const char* keep(const std::string& text) { return t.texts_.emplace_back(text).c_str(); }
@@ -140,7 +141,7 @@ private:
                 ? layout.structure(spec)
                 : Structure{.width = spec.width, .dataOffset = layout.data_offset(spec)};
         TypeRecord r{};
-        r.tags = add_tags(spec.tags);
+        r.tags = add_tags(tags_of(spec));
         r.universalTag = spec.universalTag;
         r.name = spec.name.empty() ? nullptr : keep(spec.name);
         r.valueSize = layout.value(spec).size;
@@ -219,6 +220,7 @@ private:
     void add_open_type(const TypeSpec& spec, TypeRecord& r) {
         if (spec.packed) r.count = 2 | 16 << 8 | 8 << 16;
         if (spec.kind != Kind::OpenType) r.first = static_cast<uint16_t>(types.pdu(spec.inner.front()));
+        if (spec.replacesTag) r.dataOffset |= 1;
     }
 
     void add_fields(const TypeSpec& spec, const Structure& structure, TypeRecord& r) {
@@ -253,6 +255,10 @@ private:
             }
             t.fields_.push_back(f);
             t.defaults_.push_back(component.defaultText);
+        }
+        if (spec.extensionStart) {
+            r.dataOffset |= 0x0800;
+            r.universalTag = add_component_tags(components, spec.extensionStart);
         }
         if (spec.kind == Kind::Choice) {
             std::vector<std::pair<uint16_t, uint16_t>> alternatives;
@@ -312,6 +318,15 @@ private:
 
     // ---- tags
 
+    std::vector<uint16_t> tags_of(const TypeSpec& spec) const {
+        std::vector<uint16_t> tags = spec.tags;
+        if (spec.kind == Kind::OpenTypeFixed || spec.kind == Kind::OpenTypeFixedExtra) {
+            const std::vector<uint16_t> contained = tags_of(types[spec.inner.front()]);
+            tags.insert(tags.end(), contained.begin() + (spec.replacesTag ? 1 : 0), contained.end());
+        }
+        return tags;
+    }
+
     uint64_t add_tags(const std::vector<uint16_t>& tags) {
         if (tags.empty()) return 0;
         const uint64_t index = t.tagTable_.size();
@@ -331,6 +346,17 @@ private:
         return index;
     }
 
+    // The first tag of each component, if it has only one, and where unknown additions may stand.
+    uint64_t add_component_tags(const std::vector<Member>& components, unsigned extensionStart) {
+        const uint64_t index = t.componentTags_.size();
+        for (const Member& component : components) {
+            const std::vector<uint16_t> tags = first_tags(component.type);
+            t.componentTags_.push_back(tags.size() == 1 ? tags.front() : 0);
+        }
+        t.componentTags_.push_back(static_cast<uint16_t>(extensionStart));
+        return index;
+    }
+
     uint64_t pdu_lookup() {
         std::vector<std::pair<uint16_t, uint16_t>> pairs;
         for (size_t i = 0; i < types.pdus().size(); ++i)
@@ -341,8 +367,8 @@ private:
 
     std::vector<uint16_t> first_tags(const Type& type) {
         const TypeSpec& spec = types[type];
-        if (!spec.tags.empty()) return {spec.tags.front()};
-        std::vector<uint16_t> tags;
+        std::vector<uint16_t> tags = tags_of(spec);
+        if (!tags.empty()) return {tags.front()};
         if (spec.kind == Kind::Choice)
             for (const Member& alternative : spec.components)
                 for (const uint16_t tag : first_tags(alternative.type)) tags.push_back(tag);

@@ -56,6 +56,7 @@ private:
     std::vector<std::string> defaults_;  // value texts, by field
     std::vector<Slot> slots_;
     std::vector<uint16_t> tagTable_;
+    std::vector<uint16_t> componentTags_;
     std::vector<ConstraintRecord> constraints_;
     std::vector<ObjectSetRecord> objectSets_;
     std::vector<uint16_t> objectSetFlags_;

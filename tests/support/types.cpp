@@ -159,7 +159,12 @@ Type Type::tagged(unsigned number, TagClass tagClass) const {
 }
 
 Type Type::implicit(unsigned number, TagClass tagClass) const {
-    if (spec_->tags.empty() && spec_->reference.empty()) return tagged(number, tagClass);  // X.680 31.2.7
+    if (spec_->tags.empty() && spec_->reference.empty()) {  // X.680 31.2.7
+        const bool isFixed =
+            traits_of(spec_->kind).family == Family::OpenType && spec_->kind != Kind::OpenType;
+        const bool replaces = isFixed && !spec_->inner.front().spec().tags.empty();
+        return tagged(number, tagClass).with([&](TypeSpec& s) { s.replacesTag = replaces; });
+    }
     const auto tag = static_cast<uint16_t>(static_cast<unsigned>(tagClass) | number);
     return with([&](TypeSpec& s) {
         if (s.reference.empty())
@@ -201,6 +206,10 @@ Type Type::alphabet(std::string characters) const {
 
 Type Type::extensible() const {
     return with([](TypeSpec& s) { s.isExtensible = true; });
+}
+
+Type Type::extensible_at(unsigned component) const {
+    return extensible().with([&](TypeSpec& s) { s.extensionStart = component; });
 }
 
 Type Type::stored(Store store) const {
@@ -372,9 +381,9 @@ Type open_type() {
     return Type(std::move(spec));
 }
 
-Type fixed_open_type(const Type& contents) {
+Type fixed_open_type(const Type& contents, Kind kind) {
     TypeSpec spec;
-    spec.kind = Kind::OpenTypeFixed;
+    spec.kind = kind;
     spec.inner = {contents};
     return Type(std::move(spec));
 }

@@ -67,6 +67,7 @@ public:
     Type size_at_least(uint64_t lower) const;
     Type alphabet(std::string characters) const;
     Type extensible() const;
+    Type extensible_at(unsigned component) const;  // unknown additions come before this one, counted from 1
 
     // How a value is stored.
     Type stored(Store store) const;
@@ -194,7 +195,9 @@ Type character_string(std::vector<Member> components);
 
 Type any(Store store = Store::Pointer);
 Type open_type();
-Type fixed_open_type(const Type& contents);  // keeps what it holds encoded until it is asked for
+// Holds an encoding of this one type until somebody wants it decoded. Its tag list ends with the tags that
+// the encoding brings; an implicit tag replaces the first of those.
+Type fixed_open_type(const Type& contents, Kind kind = Kind::OpenTypeFixed);
 // An OCTET STRING or BIT STRING that holds the encoding of another value, and that value beside it.
 Type containing(const Type& contents, uint64_t encodingRules = ~uint64_t{0}, const Type& string = octets());
 
@@ -248,9 +251,11 @@ struct TypeSpec {
     uint64_t encodingRules = ~uint64_t{0};
     uint64_t countBits = 0;
     bool packed = false;
+    bool replacesTag = false;
     std::optional<Relation> relation;
     bool isPointer = false;
     bool isExtensible = false;
+    unsigned extensionStart = 0;
     std::string reference;  // stands for the type of that name
 };
 
