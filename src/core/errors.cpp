@@ -162,14 +162,12 @@ void add_path(MessageText& out, const World& world, Row row) {
             out.add(" the data after");
 
         bool passedUnnamed = false;
-        bool inOuterCall = false;
         bool described = false;
         for (const ContextFrame* frame = inner->parent; frame; frame = frame->parent) {
             if (frame->kind == FrameKind::Root) {
                 if (frame->number) pdu = frame->number;
                 // The value of a nested call is part of the value of the outer one.
-                if (inOuterCall || !frame->parent || frame->parent->kind == FrameKind::Root) break;
-                inOuterCall = true;
+                if (!frame->parent || frame->parent->kind == FrameKind::Root) break;
                 continue;
             }
             const char* name = child_name(world, *frame);

@@ -212,12 +212,8 @@ public:
     Iterator begin() const { return {*this, 0, 1}; }
     Iterator end() const { return {*this, static_cast<int64_t>(fields_.size()), 1}; }
 
-    struct Backwards {
-        const Components& all;
-        Iterator begin() const { return {all, static_cast<int64_t>(all.fields_.size()) - 1, -1}; }
-        Iterator end() const { return {all, -1, -1}; }
-    };
-    Backwards backwards() const { return {*this}; }
+    struct Backwards;
+    Backwards backwards() const;
 
 private:
     Component at(unsigned i) const {
@@ -232,6 +228,15 @@ private:
     ValueRef value_;
     std::span<const FieldRecord> fields_;
 };
+
+struct Components::Backwards {
+    Components all;
+    Iterator begin() const { return {all, static_cast<int64_t>(all.fields_.size()) - 1, -1}; }
+    Iterator end() const { return {all, -1, -1}; }
+};
+inline Components::Backwards Components::backwards() const {
+    return {*this};
+}
 
 // The DEFAULT of a component, as the component itself would lie in its parent.
 ValueRef default_of(const Schema& schema, const FieldRecord& field);
