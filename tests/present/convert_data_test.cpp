@@ -102,6 +102,15 @@ TEST(ConvertData, WritesIntoTheCallersBuffer) {
     EXPECT_EQ(zeqConvertData(nullptr, &input, kBinary, &output, kHex), 6);
 }
 
+// The code with which zeqCnvtError jumps; 0 when it comes back.
+int jump_code(TestWorld& world, uint32_t row, void* argument) {
+    jmp_buf target;
+    world->jumpTarget = &target;
+    const int code = setjmp(target);
+    if (code == 0) zeqCnvtError(world, row, argument);
+    return code;
+}
+
 TEST(ConvertData, MemoryManagersLeaveThroughTheJumpTarget) {
     TestWorld world({integer()});
     char file[] = "in.ber";
@@ -121,14 +130,7 @@ TEST(ConvertData, MemoryManagersLeaveThroughTheJumpTarget) {
     };
     world->byteOffset = 12;
     for (const auto& c : kCases) {
-        jmp_buf target;
-        world->jumpTarget = &target;
-        const int code = setjmp(target);
-        if (code == 0) {
-            zeqCnvtError(world, c.row, c.argument);
-            FAIL() << "came back";
-        }
-        EXPECT_EQ(code, c.code);
+        EXPECT_EQ(jump_code(world, c.row, c.argument), c.code);
         EXPECT_EQ(world.message(), c.message);
     }
 }
