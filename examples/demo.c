@@ -1,4 +1,4 @@
-/* Starts a world on a control table, changes its settings and reads them back. */
+/* Starts a world on a control table, changes its settings, reads them back, and prints a value. */
 #include <stdlib.h>
 
 #include "contact.h"
@@ -29,6 +29,9 @@ int main(void) {
     show("largest decoded value", 1 << 20, zeqGetDecodingLength(&world));
     check(zeqSetSeqSetNestingLimit(&world, 32));
     show("deepest nesting", 32, zeqGetSeqSetNestingLimit(&world));
+
+    Contact anna = {.present = CONTACT_AGE, .name = "Anna", .age = 31};
+    check(zeqPrintPDU(&world, CONTACT_PDU, &anna));
 
     zeqterm(&world);
 }

@@ -144,6 +144,9 @@ ZEQ_API void zeqGetUserPrint(ZeqGlobal *world, FILE **stream, PrintHook *print);
 /* Reads the application's va_list print function. */
 ZEQ_API void zeqGetUserVprint(ZeqGlobal *world, FILE **stream, VprintHook *print);
 
+/* Prints a value in ASN.1 value notation. */
+ZEQ_API int zeqPrintPDU(ZeqGlobal *world, int pdunum, void *value);
+
 /* Sends printing and tracing to a file. */
 ZEQ_API int zeqOpenTraceFile(ZeqGlobal *world, const char *path);
 
@@ -183,7 +186,7 @@ ZEQ_API int zeqGetCompressDecompressInfo(ZeqGlobal *world, void **info);
 /* Reads the nesting limit of constructed strings. */
 ZEQ_API uint32_t zeqGetConstructedNestingLimit(ZeqGlobal *world);
 
-/* Reads the flags that switch debug output of encode and decode calls. */
+/* Reads the debug flags. */
 ZEQ_API uint64_t zeqGetDebugFlags(ZeqGlobal *world);
 
 /* Reads the decoding flags. */
@@ -243,6 +246,9 @@ ZEQ_API int zeqSetCompressDecompressInfo(ZeqGlobal *world, void *info);
 
 /* Limits the nesting of constructed strings. */
 ZEQ_API int zeqSetConstructedNestingLimit(ZeqGlobal *world, uint32_t limit);
+
+/* Switches debug output of encode and decode calls: ZEQ_DEBUG_... */
+ZEQ_API int zeqSetDebugFlags(ZeqGlobal *world, uint64_t flags);
 
 /* Sets the decoding flags. */
 ZEQ_API int zeqSetDecodingFlags(ZeqGlobal *world, uint64_t flags);

@@ -55,6 +55,16 @@ enum EncodingRules {
 #define PRESET_TYPES_BY_INDEX 0x2u  /* PDU numbers index the types directly */
 #define PRESET_OPEN_TYPE_FIELD 0x4u /* fill the user field of open types */
 
+/* zeqSetDebugFlags: what encode and decode calls print */
+#define ZEQ_DEBUG_DECODER_TRACE 0x1u
+#define ZEQ_DEBUG_ENCODER_TRACE 0x2u
+#define ZEQ_DEBUG_DECODER_OUTPUT 0x4u /* the decoded value */
+#define ZEQ_DEBUG_DECODER_INPUT 0x8u
+#define ZEQ_DEBUG_ENCODER_OUTPUT 0x10u
+#define ZEQ_DEBUG_ENCODER_INPUT 0x20u /* the value to encode */
+#define ZEQ_DEBUG_ERRORS 0x40u
+#define ZEQ_DEBUG_OFFSETS 0x80u /* hex dumps with offsets and characters */
+
 /* zeqSetJsonFlags */
 #define JSON_ENC_ABSENT_COMPONENTS 0x1u
 #define JSON_ENC_DEFAULT_VALUES 0x2u

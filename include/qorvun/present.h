@@ -9,6 +9,34 @@
 extern "C" {
 #endif
 
+/* ---- values ---------------------------------------------------------------------------------- */
+
+/* Prints a value, with or without a world. */
+ZEQ_API int printPDU(ZeqGlobal *world, int pdunum, void *value, ControlTable *table);
+
+/* Prints a value into a buffer. Without one, the library allocates it; a length of 1 without a buffer only
+ * asks for the length. */
+ZEQ_API int zeqPrintPDUToBuffer(ZeqGlobal *world, int pdunum, void *value, DataBuffer *output);
+
+/* Octets that a printed value needs, its NUL included; 0 when it can't be printed. */
+ZEQ_API uint64_t zeqDeterminePDUBufferLength(ZeqGlobal *world, int pdunum, void *value);
+
+/* New text that shows a simple value; NULL for structured ones. */
+ZEQ_API char *GetDisplayValueOfSimpleType(ZeqGlobal *world, TypeRecord *type, void *value);
+
+/* Printing routines for functions that show values of a type their own way:
+ *   int indent(ZeqGlobal *world, int adjust)                begins a line, `adjust` levels further left
+ *   int64_t zeq_get_int(const void *number, unsigned width)
+ *   int zeq_check_bit(const void *map, unsigned bit, unsigned width)
+ *   int count_elements(const void *firstNode)
+ *   void int_to_array(uint8_t *octets, const void *number, unsigned width)
+ *   void print_as_hex(ZeqGlobal *world, const char *prefix, const uint8_t *octets, uint64_t length,
+ *                     const char *suffix)
+ *   void print_objid(ZeqGlobal *world, const void *arcs, uint16_t count, unsigned arcWidth)
+ *   void print_gentime(ZeqGlobal *world, const TimeStruct *time)
+ *   void print_utctime(ZeqGlobal *world, const TimeStruct *time) */
+ZEQ_API extern void *zeqprint_redifined[9];
+
 /* ---- encodings ------------------------------------------------------------------------------- */
 
 /* Prints an encoding as a hex dump. */
@@ -88,6 +116,12 @@ ZEQ_API void zeqPrintOctetAsTBCDString(ZeqGlobal *world, char *text);
 ZEQ_API void zeqPrintOctetAsTimeStamp(ZeqGlobal *world, char *text);
 
 /* ---- REAL ------------------------------------------------------------------------------------ */
+
+/* New text that shows a REAL value; NULL when it has none. */
+ZEQ_API char *GetDisplayValueOfFloatType(ZeqGlobal *world, TypeRecord *type, void *value);
+
+/* Prints a REAL value. */
+ZEQ_API void zeqPrintReal(ZeqGlobal *world, TypeRecord *type, void *value);
 
 /* Decimal REAL text in NR3 form, for which `output` has 80 octets. */
 ZEQ_API int zeq_print_NR3(char *output, const char *text, int length, int traceForm);

@@ -78,6 +78,13 @@ typedef struct ObjectSetRecord {
     uint32_t objectCount;
 } ObjectSetRecord;
 
+/* A value of the specification that has a name; printed OBJECT IDENTIFIERs show it. */
+typedef struct NamedValueEntry {
+    const char *name;
+    const void *value; /* as a component of the type would lie in its parent */
+    uint16_t type;
+} NamedValueEntry;
+
 struct ControlTable {
     void (*initRoutine)(ZeqGlobal *world);
     int64_t tagLookup; /* index of the table from outermost tags to PDU numbers; negative: none */
@@ -92,7 +99,7 @@ struct ControlTable {
     const uint16_t *tagTable;
     const ConstraintRecord *constraints;
     const void *withComponents;
-    const void *namedValues;
+    const NamedValueEntry *namedValues;
     uint16_t namedValueCount;
     const ObjectSetRecord *objectSets;
     uint16_t objectSetCount;

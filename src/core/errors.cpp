@@ -19,7 +19,6 @@ namespace qorvun {
 namespace {
 
 constexpr size_t kRecordBuffer = sizeof(ZeqGlobal::messageBuffer);
-constexpr uint64_t kPrintApiErrors = 0x40;  // debug flag
 
 // A text that begins in the world's message buffer and moves to memory of its own when it outgrows it.
 class MessageText {
@@ -254,7 +253,7 @@ int zeq_apiError(ZeqGlobal* record, Row row, char prefix, const char* argument) 
     snprintf(record->messageBuffer, kRecordBuffer, "%c%s%s%s%s.\n", prefix, entry.text, quote, argument,
              quote);
     const uint64_t flags = prefix == 'D' ? record->decodingFlags : record->encodingFlags;
-    if (flags & DEBUGPDU || (world && world->debugFlags & kPrintApiErrors))
+    if (flags & DEBUGPDU || (world && world->debugFlags & ZEQ_DEBUG_ERRORS))
         zeqPrint(record, "%s", record->messageBuffer);
     return static_cast<int>(entry.returnCode);
 }

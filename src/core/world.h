@@ -16,6 +16,7 @@
 namespace qorvun {
 
 struct ContextFrame;
+struct PrintCapture;  // present/print_to_buffer.cpp
 
 // ---- memory (operations: core/memory.h, core/output.h)
 
@@ -170,7 +171,7 @@ struct Links {
     UserFunctionTable* userFunctions = nullptr;
     int (*checkFloatValueFn)(ZeqGlobal*, const void* value, const void* bound, const TypeRecord* valueType,
                              const TypeRecord* boundType, int flags) = nullptr;
-    void* (*floatDisplayFn)(ZeqGlobal*, const TypeRecord*, const void* value) = nullptr;
+    char* (*floatDisplayFn)(ZeqGlobal*, TypeRecord*, void* value) = nullptr;
     uint16_t compilerVersion = 0;
 
     // Information object sets
@@ -219,6 +220,11 @@ struct World : RuntimeContext, Links, Settings {
     TraceState* trace = nullptr;
     const NestedTrace* nestedTrace = nullptr;
     uint64_t decodingLimit = 0;  // as set; the record's decodingLength also tells what the last decoding took
+
+    // ---- the value being printed
+    int printDepth = 0;
+    int printLevel = 0;                    // of its last line
+    PrintCapture* printCapture = nullptr;  // where its text goes instead of to the application
 
     // ---- results of the last call
     Row lastErrorRow = Row::NoMessage;

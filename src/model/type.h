@@ -24,6 +24,8 @@ struct Schema {
     const FieldRecord& field(unsigned index) const { return table->fields[index]; }
     const Slot& slot(unsigned index) const { return table->slots[index]; }
 
+    bool has_names() const { return table->flags & 0x0001; }
+    bool has_display_functions() const { return !(table->flags & 0x0002); }
     bool relay_safe() const { return table->flags & 0x1000; }
     bool has_constraints() const { return table->flags & 0x0010; }
     bool has_open_types() const { return table->flags & 0x4010; }
@@ -89,6 +91,11 @@ inline bool bounded(const TypeRecord& type) {
 }
 inline bool has_own_name(const TypeRecord& type) {
     return type.name && !(type.flags & 0x0020);
+}
+// A type of the application's specification keeps this apart from one that stands for itself, even when the
+// table was made without names.
+inline bool named_by_kind(const TypeRecord& type) {
+    return type.flags & 0x0020;
 }
 inline bool constrained(const TypeRecord& type) {
     return type.flags & 0x0040;

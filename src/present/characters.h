@@ -15,8 +15,11 @@ constexpr int hex_value(uint8_t character) {
     return letter >= 'a' && letter <= 'f' ? letter - 'a' + 10 : -1;
 }
 
+constexpr bool is_printable(uint32_t character) {
+    return character >= 0x20 && character <= 0x7E;
+}
 constexpr char printable_or(uint8_t character, char other) {
-    return character >= 0x20 && character <= 0x7E ? static_cast<char>(character) : other;
+    return is_printable(character) ? static_cast<char>(character) : other;
 }
 
 }  // namespace qorvun

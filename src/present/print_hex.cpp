@@ -12,8 +12,6 @@ using namespace qorvun;
 
 namespace {
 
-constexpr uint64_t kWithOffsets = 0x80;  // debug flag
-
 void print_octet(PrintOut& out, uint8_t octet) {
     out.add(kHexDigits[octet >> 4]);
     out.add(kHexDigits[octet & 15]);
@@ -58,6 +56,6 @@ void zeqPrintHex(ZeqGlobal* record, const unsigned char* octets, long length) {
     if (!record || !octets || length <= 0) return;
     const World* world = world_of(record);
     PrintOut out(record);
-    const auto print = world && world->debugFlags & kWithOffsets ? print_with_offsets : print_compact;
+    const auto print = world && world->debugFlags & ZEQ_DEBUG_OFFSETS ? print_with_offsets : print_compact;
     print(out, {octets, static_cast<size_t>(length)});
 }

@@ -2,6 +2,9 @@
 #pragma once
 
 #include <algorithm>
+#include <charconv>
+#include <concepts>
+#include <iterator>
 #include <string_view>
 
 #include "qorvun/api.h"
@@ -22,6 +25,10 @@ public:
     }
     void add(size_t count, char character) {
         while (count-- > 0) add(character);
+    }
+    void add_number(std::integral auto number) {
+        char digits[20];
+        add({digits, std::to_chars(digits, std::end(digits), number).ptr});
     }
 
     // Nesting that only an attacker would write stops moving to the right, or its blanks would fill the disk.

@@ -1,0 +1,70 @@
+// A printed value in memory. What prints, functions of the application included, does so through zeqPrint; so
+// the text is caught there, and the printer knows nothing of it.
+#include "core/restore.h"
+#include "core/world.h"
+#include "qorvun/present.h"
+
+namespace qorvun {
+
+struct PrintCapture {
+    char* text;
+    uint64_t room;      // with the final NUL
+    uint64_t size = 0;  // of the whole text, whether it fitted or not
+
+    bool fitted() const { return size < room; }
+};
+
+}  // namespace qorvun
+
+using namespace qorvun;
+
+namespace {
+
+enum ReturnCode : int { kNoRoom = 1, kBadArgument = 6, kNoMemory = 8, kNoControlTable = 20 };
+
+int zeqStrPrint(ZeqGlobal* record, const char* format, va_list arguments) {
+    PrintCapture& capture = *world_of(record)->printCapture;
+    const uint64_t used = std::min(capture.size, capture.room);
+    const int count = vsnprintf(capture.text + used, capture.room - used, format, arguments);
+    if (count > 0) capture.size += static_cast<uint64_t>(count);
+    return count;
+}
+
+int print_into(World& world, PrintCapture& capture, int pdunum, void* value) {
+    const Restore hook(world.userVprintHook);
+    const Restore outer(world.printCapture);
+    world.userVprintHook = zeqStrPrint;
+    world.printCapture = &capture;
+    const int code = zeqPrintPDU(world.record, pdunum, value);
+    return capture.room && !capture.fitted() ? kNoRoom : code;
+}
+
+}  // namespace
+
+int zeqPrintPDUToBuffer(ZeqGlobal* record, int pdunum, void* value, DataBuffer* output) {
+    if (!record || !value || !output || pdunum < 1) return kBadArgument;
+    World* const world = world_of(record);
+    if (!world) return kNoControlTable;
+    if (output->length && output->value) {
+        PrintCapture given{static_cast<char*>(output->value), output->length};
+        return print_into(*world, given, pdunum, value);
+    }
+
+    PrintCapture measured{nullptr, 0};
+    if (const int code = print_into(*world, measured, pdunum, value)) return code;
+    const uint64_t needed = measured.size + 1;
+    const bool onlyMeasures = output->length == 1;
+    if (!onlyMeasures) {
+        output->value = zeqGetMemory(record, needed);
+        if (!output->value) return kNoMemory;
+    }
+    output->length = needed;
+    if (onlyMeasures) return 0;
+    PrintCapture allocated{static_cast<char*>(output->value), needed};
+    return print_into(*world, allocated, pdunum, value);
+}
+
+uint64_t zeqDeterminePDUBufferLength(ZeqGlobal* record, int pdunum, void* value) {
+    DataBuffer length{1, nullptr};
+    return zeqPrintPDUToBuffer(record, pdunum, value, &length) == 0 ? length.length : 0;
+}
