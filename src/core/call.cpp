@@ -128,10 +128,9 @@ TypeRef find_pdu(const World& world, int64_t pdunum, bool decoding) {
     return world.type(table.pduMap[pdunum - 1]);
 }
 
-void NestingLevel::enter() {
-    const uint32_t depth = ++world_.call.seqSetDepth;
-    if (world_.seqSetLimit && depth > world_.seqSetLimit) fail(world_, Row::NestingExceeded);
-    if (world_.checkMaxNesting && depth > world_.maxNestingReached) world_.maxNestingReached = depth;
+void NestingLevel::note_depth(World& world, uint32_t depth) {
+    if (world.seqSetLimit && depth > world.seqSetLimit) fail(world, Row::NestingExceeded);
+    if (depth > world.maxNestingReached) world.maxNestingReached = depth;
 }
 
 }  // namespace qorvun

@@ -61,46 +61,25 @@ inline bool services_trap(const World& world) {
 // The type that a PDU number names, or none. Decoders pass over the internal flag that makes it a type index.
 TypeRef find_pdu(const World& world, int64_t pdunum, bool decoding = false);
 
-// Counts levels of nested values; too many end the call.
+// Counts levels of nested values, for SET, SEQUENCE, CHOICE, SET OF and SEQUENCE OF; too many end the call.
 class NestingLevel {
 public:
-    NestingLevel(World& world, Kind kind) : world_(world), counted_(counts(world, kind)) {
-        if (counted_) enter();
+    NestingLevel(World& world, Kind kind)
+        : world_(world), counted_(kind != Kind::EmbeddedPdv && kind != Kind::CharacterString) {
+        const uint32_t depth = world.call.seqSetDepth += counted_;
+        const bool isTooDeep = world.seqSetLimit && depth > world.seqSetLimit;
+        if (isTooDeep || world.checkMaxNesting) [[unlikely]]
+            note_depth(world, depth);
     }
-    ~NestingLevel() {
-        if (counted_) --world_.call.seqSetDepth;
-    }
+    ~NestingLevel() { world_.call.seqSetDepth -= counted_; }
     NestingLevel(const NestingLevel&) = delete;
     NestingLevel& operator=(const NestingLevel&) = delete;
 
 private:
-    static bool counts(const World& world, Kind kind) {
-        const Family family = traits_of(kind).family;
-        return (world.seqSetLimit || world.checkMaxNesting) &&
-               (kind == Kind::Set || kind == Kind::Sequence || family == Family::Choice ||
-                family == Family::SetOf || family == Family::SequenceOf);
-    }
-    void enter();
+    static void note_depth(World& world, uint32_t depth);
 
     World& world_;
     bool counted_;
-};
-
-// The same for strings that are encoded in nested segments.
-class SegmentLevel {
-public:
-    explicit SegmentLevel(World& world) : world_(world) {
-        if (world.constructedLimit && ++world.call.constructedDepth > world.constructedLimit)
-            fail(world, Row::StringNestingExceeded);
-    }
-    ~SegmentLevel() {
-        if (world_.constructedLimit) --world_.call.constructedDepth;
-    }
-    SegmentLevel(const SegmentLevel&) = delete;
-    SegmentLevel& operator=(const SegmentLevel&) = delete;
-
-private:
-    World& world_;
 };
 
 }  // namespace qorvun

@@ -2,10 +2,14 @@
 
 #include <algorithm>
 
+#include "core/start_up.h"
+
 namespace qorvun {
 
 void* mallocCall(World& world, uint64_t size) {
-    void* memory = zeqMalloc(world.record, size);
+    ZeqGlobal* const record = world.record;
+    const bool isDefault = record->getMemory == zeqUserMalloc;
+    void* const memory = isDefault ? record->mallocFn(size) : zeqMalloc(record, size);
     if (!memory) fail(world, Row::OutOfMemory, size);
     return memory;
 }
@@ -78,8 +82,14 @@ void release_loose_pieces(World& world, const LoosePiece* newest) {
 // ---- decoder output
 
 void dopenOut(World& world, void* buffer, uint64_t size, uint64_t limit) {
-    world.decoded.room = {
-        .limit = limit, .used = 0, .userNext = static_cast<uint8_t*>(buffer), .userSize = size};
+    const uint64_t blockSize = world.record->blockSize;
+    world.decoded.room = {.unchecked = buffer || limit ? 0
+                                       : blockSize     ? blockSize
+                                                       : INT64_MAX,
+                          .limit = limit,
+                          .used = 0,
+                          .userNext = static_cast<uint8_t*>(buffer),
+                          .userSize = size};
 }
 
 namespace {
@@ -105,7 +115,7 @@ void hand_over(World& world, uint32_t count) {
     decoded.capacity = std::size(decoded.own);
 }
 
-void* decoded_room(World& world, uint64_t size) {
+void* take_decoded_piece(World& world, uint64_t size) {
     DecodedPieces& decoded = world.decoded;
     if (size == 0) fail(world, Row::ZeroBytesRequested);
     const uint64_t rounded = (size + 7) & ~uint64_t{7};

@@ -124,8 +124,18 @@ using WorkString = WorkVec<char>;
 // hooks.
 void dopenOut(World& world, void* buffer, uint64_t size, uint64_t limit);
 
+void* take_decoded_piece(World& world, uint64_t size);
+
 // A piece of the decoded value, not cleared.
-void* decoded_room(World& world, uint64_t size);
+inline void* decoded_room(World& world, uint64_t size) {
+    DecodedPieces& decoded = world.decoded;
+    if (size - 1 >= decoded.room.unchecked || decoded.count == decoded.capacity) [[unlikely]]
+        return take_decoded_piece(world, size);
+    void* const piece = mallocCall(world, size);
+    decoded.pieces[decoded.count++] = piece;
+    decoded.room.used += align8(size);
+    return piece;
+}
 // Cleared.
 inline void* dallcOut(World& world, uint64_t size) {
     return memset(decoded_room(world, size), 0, size);

@@ -21,23 +21,14 @@ uint64_t octets_to_allocate(const World& world, const TypeRecord& type, const Ki
 
 }  // namespace
 
-StringSink::StringSink(World& world, const ValueSlot& slot) : world_(world), slot_(slot) {
-    const Storage storage = slot.type.traits().storage;
-    if (storage != Storage::Linked && storage != Storage::DoublyLinked) return;
-    nextLink_ = new_value(world, slot, sizeof(void*)).place;
-    store<uint8_t*>(nextLink_, nullptr);
-}
-
-uint8_t* StringSink::add(uint64_t units) {
-    const TypeRecord& type = slot_.type.record();
-    const KindTraits& traits = slot_.type.traits();
+uint8_t* new_string_in_any_form(World& world, const ValueSlot& slot, uint64_t units) {
+    const TypeRecord& type = slot.type.record();
+    const KindTraits& traits = slot.type.traits();
     const uint64_t octets = octets_of(units, traits.unit);
-    if (nextLink_) return add_segment(units, octets);
-
     switch (traits.storage) {
         case Storage::Native:
         case Storage::Fixed: {
-            uint8_t* place = new_value(world_, slot_).place;
+            uint8_t* place = new_value(world, slot).place;
             const uint64_t size =
                 traits.storage == Storage::Native ? type.valueSize : octets_of(type.bound, traits.unit);
             if (size > octets)
@@ -45,30 +36,36 @@ uint8_t* StringSink::add(uint64_t units) {
             return place;
         }
         case Storage::Terminated: {
-            uint8_t* text = new_value(world_, slot_, octets + 1).place;
+            uint8_t* text = new_value(world, slot, octets + 1).place;
             text[octets] = 0;
             return text;
         }
         case Storage::Inline:
             if (traits.family != Family::EncodedOid || oid_in_place(type)) {
-                const uint64_t room = octets_to_allocate(world_, type, traits, octets);
-                const ValueRef value = new_value(world_, slot_, type.dataOffset + room);
-                zeq_set_uint(world_, value.place, type.fieldWidth, units);
+                const uint64_t room = octets_to_allocate(world, type, traits, octets);
+                const ValueRef value = new_value(world, slot, type.dataOffset + room);
+                zeq_set_uint(world, value.place, type.fieldWidth, units);
                 return value.data();
             }
             [[fallthrough]];
         default: {
-            const ValueRef value = new_value(world_, slot_);
-            zeq_set_uint(world_, value.place, type.fieldWidth, units);
-            auto* contents = octets ? static_cast<uint8_t*>(decoded_room(world_, octets)) : nullptr;
+            const ValueRef value = new_value(world, slot);
+            zeq_set_uint(world, value.place, type.fieldWidth, units);
+            auto* contents = octets ? static_cast<uint8_t*>(decoded_room(world, octets)) : nullptr;
             store(value.data(), contents);
             return contents;
         }
     }
 }
 
-uint8_t* StringSink::add_segment(uint64_t units, uint64_t octets) {
+void StringSink::begin_list() {
+    nextLink_ = new_value(world_, slot_, sizeof(void*)).place;
+    store<uint8_t*>(nextLink_, nullptr);
+}
+
+uint8_t* StringSink::add_segment(uint64_t units) {
     const TypeRef& type = slot_.type;
+    const uint64_t octets = octets_of(units, type.traits().unit);
     const Storage storage = traits_of(type.traits().segment).storage;
     const unsigned links = link_size(type);
     const uint64_t inNode = storage == Storage::Inline       ? octets

@@ -5,21 +5,45 @@
 
 namespace qorvun {
 
-// add() says how many bits, octets or characters come, and returns where their octets go; length field,
-// padding, terminator and memory are taken care of. Strings in one piece get one add(), with the whole
-// length; segmented ones get one for each segment. Wide characters are stored natively. finish() comes after
-// the octets are there. What exceeds size_limit() is the caller's to refuse or to cut, before.
+// The room for the octets of a string that is held in one piece; length field, padding, terminator and memory
+// are taken care of. What exceeds size_limit() is the caller's to refuse or to cut, before.
+uint8_t* new_string_in_any_form(World& world, const ValueSlot& slot, uint64_t units);
+inline uint8_t* new_string(World& world, const ValueSlot& slot, uint64_t units) {
+    // Text and octets behind a pointer are what most messages consist of.
+    const TypeRecord& type = slot.type.record();
+    const Kind kind = slot.type.kind();
+    if (kind == Kind::CharsTerminated && slot.ownMemory) {
+        auto* const text = static_cast<uint8_t*>(decoded_room(world, units + 1));
+        store(slot.place, text);
+        text[units] = 0;
+        return text;
+    }
+    if (kind == Kind::OctetsPointer && !slot.ownMemory && units) {
+        auto* const octets = static_cast<uint8_t*>(decoded_room(world, units));
+        zeq_set_uint(world, slot.place, type.fieldWidth, units);
+        store(slot.place + type.dataOffset, octets);
+        return octets;
+    }
+    return new_string_in_any_form(world, slot, units);
+}
+
+// The same for strings of any form. add() says how many bits, octets or characters come, and returns where
+// their octets go. Strings in one piece get one add(), with the whole length; segmented ones get one for each
+// segment. Wide characters are stored natively. finish() comes after the octets are there.
 class StringSink {
 public:
-    StringSink(World& world, const ValueSlot& slot);
+    StringSink(World& world, const ValueSlot& slot) : world_(world), slot_(slot) {
+        if (linked(slot.type.record())) begin_list();
+    }
 
-    uint8_t* add(uint64_t units);
+    uint8_t* add(uint64_t units) { return nextLink_ ? add_segment(units) : new_string(world_, slot_, units); }
     void finish() {
         if (slot_.type.kind() == Kind::BitsInInteger) to_native_integer();
     }
 
 private:
-    uint8_t* add_segment(uint64_t units, uint64_t octets);
+    void begin_list();
+    uint8_t* add_segment(uint64_t units);
     void to_native_integer();
 
     World& world_;

@@ -46,7 +46,8 @@ struct LoosePiece {
 
 // Where the pieces of a decoded value come from.
 struct DecodedRoom {
-    uint64_t limit = 0;  // of all pieces together; 0: none
+    uint64_t unchecked = 0;  // pieces up to this size need no look at what follows
+    uint64_t limit = 0;      // of all pieces together; 0: none
     uint64_t used = 0;
     uint8_t* userNext = nullptr;  // pieces are cut from the caller's buffer; none: from the memory hooks
     uint64_t userSize = 0;
@@ -105,7 +106,6 @@ struct OpenCallState {
 // What a call gathers while it runs; a failed part of it puts this back.
 struct CallState {
     const ContextFrame* errorContext = nullptr;  // innermost
-    uint32_t constructedDepth = 0;
     uint32_t seqSetDepth = 0;
     Follow* follows = nullptr;          // addresses to correct when an array that is still growing moves
     SpentPiece* spentPieces = nullptr;  // of the decoded value, to be released once that is complete

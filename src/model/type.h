@@ -55,6 +55,12 @@ public:
         return {list + 1, list[0]};
     }
 
+    // Whether values of the type have this tag first; never true of an untagged type.
+    bool begins_with(uint16_t tag) const {
+        const uint16_t* list = schema_->table->tagTable + record_->tags;
+        return list[0] != 0 && list[1] == tag;
+    }
+
     // Components of SET and SEQUENCE, alternatives of CHOICE, fields of a string with a contents constraint.
     std::span<const FieldRecord> fields() const {
         return {schema_->table->fields + record_->first, record_->count};

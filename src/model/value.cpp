@@ -124,8 +124,8 @@ Alternative selected(const ValueRef& choice) {
         static_cast<unsigned>(number), &field, {choice.type.schema().type(field.type), choice.data(), true}};
 }
 
-const FieldRecord* relay_holder(const TypeRef& type) {
-    if (!type.schema().relay_safe() || !extensible(type.record())) return nullptr;
+const FieldRecord* find_relay_holder(const TypeRef& type) {
+    if (!extensible(type.record())) return nullptr;
     const auto fields = type.fields();
     for (size_t i = fields.size(); i-- > 0;)
         if (fields[i].flags & 0x08) return &fields[i];

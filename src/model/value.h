@@ -250,7 +250,10 @@ struct Alternative {
 Alternative selected(const ValueRef& choice);
 
 // The component or alternative that keeps unknown extensions for relaying; none in most types.
-const FieldRecord* relay_holder(const TypeRef& type);
+const FieldRecord* find_relay_holder(const TypeRef& type);
+inline const FieldRecord* relay_holder(const TypeRef& type) {
+    return type.schema().relay_safe() ? find_relay_holder(type) : nullptr;
+}
 
 // Extension additions come alone or in groups, which are present or absent as a whole: the index behind the
 // run that begins at `first`.

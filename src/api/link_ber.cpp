@@ -1,0 +1,44 @@
+// What generated code calls when it was built for BER, DER or CER.
+#include "core/restore.h"
+#include "core/world.h"
+#include "qorvun/link.h"
+#include "qorvun/variables.h"
+
+using namespace qorvun;
+
+namespace {
+
+// Decodes an encoding inside of a running decoding. `length` becomes what is left behind it.
+int zeqBerDecodeOpenType(ZeqGlobal* record, int* pdunum, uint8_t** address, uint64_t* length, void** value,
+                         uint32_t flags) {
+    World& world = *world_of(record);
+    const Restore restore(world.mode.nestedCall);
+    world.mode.nestedCall = true;
+    DataBuffer input{*length, *address};
+    const int code = zeqBerDecode(record, pdunum, &input, value, flags);
+    *length -= record->bytesConsumed;
+    return code;
+}
+
+// The pointer only tells that REAL values are linked.
+void real_is_linked() {}
+
+}  // namespace
+
+void zeqLinkBer(ZeqGlobal* record) {
+    world_of(record)->linked(Coder::Ber).decode = zeqBerDecode;
+    zeqPrintBerValueFp = zeqPrintBerValue;
+    zeqBerDecodeOpenTypeFp = zeqBerDecodeOpenType;
+}
+
+void zeqLinkDer(ZeqGlobal* record) {
+    world_of(record)->derLinked = true;
+}
+
+void zeqLinkCer(ZeqGlobal* record) {
+    world_of(record)->cerLinked = true;
+}
+
+void zeqLinkBerReal(ZeqGlobal*) {
+    zeqBerDecRealFp = real_is_linked;
+}

@@ -1,0 +1,107 @@
+#include "ber/component_search.h"
+
+#include <algorithm>
+
+#include "core/call.h"
+
+namespace qorvun {
+
+namespace {
+
+// ANY and open types without a tag of their own: their values begin in any way.
+bool begins_anyhow(const TypeRef& type) {
+    const Family family = type.family();
+    return type.tags().empty() && (family == Family::Any || family == Family::OpenType);
+}
+
+// An unknown tag may be an alternative that a later version has.
+bool may_have_unknown_alternatives(const TypeRef& type) {
+    return type.tags().empty() && type.family() == Family::Choice && extensible(type.record());
+}
+
+// Whether a value of the type may begin with the tag. An untagged CHOICE begins as its alternatives do.
+bool accepts(const TypeRef& type, uint16_t tag) {
+    if (const auto tags = type.tags(); !tags.empty()) return tags[0] == tag;
+    if (type.family() != Family::Choice) return begins_anyhow(type);
+    const FieldRecord* const holder = relay_holder(type);
+    return std::ranges::any_of(type.fields(), [&](const FieldRecord& alternative) {
+        return &alternative != holder && accepts(type.schema().type(alternative.type), tag);
+    });
+}
+
+// A fixed open type that may be absent doesn't take what can't be its contents.
+bool accepts(const World& world, const TypeRef& parent, const FieldRecord& field, uint16_t tag) {
+    const TypeRef type = parent.schema().type(field.type);
+    if (can_be_absent(field) && begins_anyhow(type) &&
+        (type.kind() == Kind::OpenTypeFixed || type.kind() == Kind::OpenTypeFixedExtra))
+        if (const TypeRef contained = find_pdu(world, type->first, true)) return accepts(contained, tag);
+    return accepts(type, tag);
+}
+
+// The index behind which unknown extensions may stand; kNone when the type doesn't tell.
+size_t extension_start(const TypeRef& type) {
+    const auto fields = type.fields();
+    if (const FieldRecord* const holder = relay_holder(type))
+        return static_cast<size_t>(holder - fields.data()) + 1;
+    constexpr unsigned kListedInExtParms = 0xF800;
+    if (type->dataOffset & kListedInExtParms && type.schema().extParms) {
+        const auto* lists = reinterpret_cast<const uint16_t*>(type.schema().extParms[7]);
+        return lists[type->universalTag + fields.size()] - 1u;
+    }
+    const auto first = std::ranges::find_if(fields, extension_addition);
+    return first == fields.end() ? kNone : static_cast<size_t>(first - fields.begin());
+}
+
+}  // namespace
+
+ComponentSearch find_next_component(const World& world, const TypeRef& type, size_t next, uint16_t tag) {
+    const auto fields = type.fields();
+    const FieldRecord* const holder = relay_holder(type);
+    const FieldRecord* openChoice = nullptr;
+    size_t i = next;
+    for (; i < fields.size(); ++i) {
+        if (&fields[i] == holder) continue;
+        if (accepts(world, type, fields[i], tag)) return {Found::Component, i};
+        if (!openChoice && may_have_unknown_alternatives(type.schema().type(fields[i].type)))
+            openChoice = &fields[i];
+        if (mandatory_in_root(fields[i])) break;
+    }
+    if (openChoice) return {Found::Component, static_cast<size_t>(openChoice - fields.data())};
+    if (!extensible(type.record())) return {Found::Nothing, next};
+
+    const size_t start = extension_start(type);
+    constexpr uint64_t kExtensionsAnywhere = 0x4000;  // compatibility flag
+    if (holder && next == fields.size() && next > start &&
+        !(world.record->compatibilityFlags & kExtensionsAnywhere))
+        return {Found::Nothing, next};  // the root goes on behind the extensions, and is complete
+    if (start == kNone) {
+        const bool isKnown = std::ranges::any_of(
+            fields, [&](const FieldRecord& field) { return accepts(world, type, field, tag); });
+        return {isKnown ? Found::Nothing : Found::Extension, next};
+    }
+    return start > i ? ComponentSearch{Found::Nothing, next}
+                     : ComponentSearch{Found::Extension, std::max(next, start)};
+}
+
+ComponentSearch find_any_component(const World& world, const TypeRef& type, uint16_t tag) {
+    const auto fields = type.fields();
+    const FieldRecord* const holder = relay_holder(type);
+    const FieldRecord* anyhow = nullptr;
+    const FieldRecord* openChoice = nullptr;
+    for (const FieldRecord& field : fields) {
+        if (&field == holder) continue;
+        const TypeRef component = type.schema().type(field.type);
+        if (begins_anyhow(component)) {
+            if (!anyhow && accepts(world, type, field, tag)) anyhow = &field;
+        } else if (accepts(component, tag)) {
+            return {Found::Component, static_cast<size_t>(&field - fields.data())};
+        } else if (!openChoice && may_have_unknown_alternatives(component)) {
+            openChoice = &field;
+        }
+    }
+    if (const FieldRecord* const last = anyhow ? anyhow : openChoice)
+        return {Found::Component, static_cast<size_t>(last - fields.data())};
+    return {extensible(type.record()) ? Found::Extension : Found::Nothing, 0};
+}
+
+}  // namespace qorvun

@@ -1,0 +1,24 @@
+// Which component or alternative a tag belongs to, as the types tell it. Decoders compare a tag with the next
+// component's own first, and look here only when that fails.
+#pragma once
+
+#include "model/value.h"
+
+namespace qorvun {
+
+struct World;
+
+enum class Found : uint8_t { Component, Extension, Nothing };
+
+struct ComponentSearch {
+    Found found;
+    size_t index;  // of the component; behind an unknown extension, of the first one that can still come
+};
+
+// In a SEQUENCE whose components before `next` have come or been passed over.
+ComponentSearch find_next_component(const World& world, const TypeRef& type, size_t next, uint16_t tag);
+
+// Among all components of a SET, or all alternatives of a CHOICE.
+ComponentSearch find_any_component(const World& world, const TypeRef& type, uint16_t tag);
+
+}  // namespace qorvun

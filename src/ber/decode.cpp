@@ -1,0 +1,98 @@
+// The entry of the decoder for BER, DER and CER, and the outermost value.
+#include <algorithm>
+
+#include "ber/decoder.h"
+#include "core/call.h"
+#include "qorvun/link.h"
+
+namespace qorvun {
+
+namespace {
+
+// A count, then pairs of tag and PDU number, sorted by tag; the number of tag 0 is that of all other tags.
+int find_tag(const ControlTable& table, uint16_t tag) {
+    struct Pair {
+        uint16_t tag, number;
+    };
+    const uint16_t* const lookup = table.tagTable + table.tagLookup;
+    const std::span pairs(reinterpret_cast<const Pair*>(lookup + 1), lookup[0]);
+    const auto found = std::ranges::lower_bound(pairs, tag, {}, &Pair::tag);
+    if (found != pairs.end() && found->tag == tag && found->number) return found->number;
+    return !pairs.empty() && pairs[0].tag == 0 ? pairs[0].number : 0;
+}
+
+}  // namespace
+
+BerDecoder::BerDecoder(World& world, DecodeCall& call)
+    : BerReader(world, call.input),
+      call_(call),
+      position_(call.input.data()),
+      checking_(!(world.mode.callFlags & NOCONSTRAIN)) {}
+
+BerDecoder::~BerDecoder() {
+    call_.consumed = static_cast<uint64_t>(position_ - call_.input.data());
+}
+
+// Without a number, or when the application prefers it, the tag tells which PDU it is.
+bool BerDecoder::tag_tells_pdu() const {
+    constexpr uint64_t kTagDecides = 0x01000000;  // compatibility flag
+    constexpr uint16_t kNumberDecides = 0x0020;   // flag of the control table
+    const ControlTable& table = *world_.schema.table;
+    if (table.tagLookup < 0 || world_.mode.nestedCall) return false;
+    if (call_.pdunum <= 0) return call_.pdunum == 0;
+    return world_.record->compatibilityFlags & kTagDecides && !(table.flags & kNumberDecides);
+}
+
+TypeRef BerDecoder::find_type() {
+    const TypeRef type = find_pdu(world_, call_.pdunum, true);
+    if (!type) fail(world_, Row::PduNumberOutOfRange, call_.pdunum);
+    call_.note_pdu(world_, call_.pdunum);
+    return type;
+}
+
+void BerDecoder::decode_PDU() {
+    const bool tagTells = tag_tells_pdu();
+    TypeRef type;
+    if (!tagTells) type = find_type();
+
+    const uint8_t* const start = position_;
+    Header header = read_header(start, inputEnd_);
+    if (messageEnd_ == kNotRead)
+        messageEnd_ = header.extent.is(Form::Indefinite) ? kIndefiniteMessage : address(header.extent.end);
+    if (tagTells) {
+        call_.pdunum = find_tag(*world_.schema.table, header.extent.tag());
+        if (!call_.pdunum) fail(world_, Row::PduTagNotRecognized, TagPair{header.extent.tag(), 0});
+        type = find_type();
+    }
+
+    const ValueSlot slot = ValueSlot::outermost(world_, type, call_.value);
+    if (world_.mode.callFlags & IGNORE_PDU_TAG) {
+        copiedType_ = &type.record();
+        // The form of another tag says nothing, either; strings may have both.
+        const bool isString = type.traits().unit || type.family() == Family::BitString;
+        if (type.tags().size() == 1 && !isString && !header.extent.is(Form::Indefinite))
+            header.extent = Extent(header.extent.end, header.extent.tag(),
+                                   constructed_kind(type.kind()) ? Form::Constructed : Form::Primitive);
+        position_ = decode_value(slot, start, header.contents, header.extent);
+    } else {
+        position_ = decode_whole(slot, start, header);
+    }
+    if (position_ == cutEnd_) too_short(position_, 1);
+}
+
+// A value of another PDU, or the outermost one.
+const uint8_t* BerDecoder::decode_whole(const ValueSlot& slot, const uint8_t* start, const Header& header) {
+    const auto tags = slot.type.tags();
+    if (!tags.empty() && tags[0] != header.extent.tag())
+        fail(world_, Row::PduTagMismatch, TagPair{header.extent.tag(), tags[0]});
+    return decode_value(slot, start, header.contents, header.extent);
+}
+
+}  // namespace qorvun
+
+using namespace qorvun;
+
+int zeqBerDecode(ZeqGlobal* record, int* pdunum, DataBuffer* input, void** value, uint32_t flags) {
+    return run_decoder(record, pdunum, input, value, flags,
+                       [](World& world, DecodeCall& call) { BerDecoder(world, call).decode_PDU(); });
+}

@@ -1,0 +1,290 @@
+// SEQUENCE, SET, CHOICE, SET OF and SEQUENCE OF.
+#include <algorithm>
+
+#include "ber/component_search.h"
+#include "ber/decoder.h"
+#include "core/call.h"
+#include "core/element_sink.h"
+#include "model/names.h"
+#include "opentypes/components.h"
+#include "opentypes/relations.h"
+
+namespace qorvun {
+
+// ---- components -------------------------------------------------------------------------------------------
+
+[[gnu::always_inline]] inline const uint8_t* BerDecoder::decode_component(const ValueRef& parent,
+                                                                          Frame& frame, size_t index,
+                                                                          const uint8_t* start,
+                                                                          const Header& header) {
+    const FieldRecord& field = parent.type.fields()[index];
+    frame.enter(field, static_cast<unsigned>(index + 1));
+    if (removed(field)) {
+        report(world_, Row::RemovedField);
+        return skip_type(header.contents, header.extent);
+    }
+    if (can_be_absent(field) && field.presence >= 0)
+        zeq_set_bit(parent.place, static_cast<unsigned>(field.presence), parent.type->fieldWidth);
+    const TypeRef type = parent.type.schema().type(field.type);
+    const ValueSlot slot = ValueSlot::in_parent(type, parent.place + field.offset);
+    const uint8_t* const behind = decode_value(slot, start, header.contents, header.extent);
+    if (referenced(field)) zeqNewReferenced(world_, field, slot.value());
+    return behind;
+}
+
+// What no component accepts. The message names the one that is due.
+const uint8_t* BerDecoder::pass_unexpected(const TypeRef& type, Frame& frame, size_t next,
+                                           const Header& header) {
+    const auto fields = type.fields();
+    const uint16_t tag = header.extent.tag();
+    frame.child = nullptr;
+    frame.number = 0;
+    if (tag == 0) {
+        // end-of-contents octets, which have been reported
+    } else if (next < fields.size() && mandatory_in_root(fields[next])) {
+        const TypeRef due = type.schema().type(fields[next].type);
+        frame.enter(fields[next], static_cast<unsigned>(next + 1));
+        const Frame named(world_, &due.record());
+        if (due.tags().empty())
+            report(world_, Row::TagNotRecognized, TagPair{tag, 0});
+        else
+            report(world_, Row::TagMismatch, TagPair{tag, due.tags()[0]});
+    } else {
+        report(world_, Row::TagNotRecognized, TagPair{tag, 0});
+    }
+    return skip_type(header.contents, header.extent);
+}
+
+// An extension that this version doesn't know. A relay-safe value keeps it.
+const uint8_t* BerDecoder::pass_extension(const ValueRef& value, RelayedExtensions*& kept,
+                                          const uint8_t* start, const Header& header) {
+    const bool refuses = world_.mode.callFlags & OLD_STRICT_ENCODING_DECODING_RULES;
+    if (refuses) report(world_, Row::TagNotRecognized, TagPair{header.extent.tag(), 0});
+    const uint8_t* const behind = skip_unknown(start, header);
+    if (refuses || !relay_holder(value.type)) return behind;
+    if (!kept) kept = new_work<RelayedExtensions>(world_, world_, value);
+    const auto size = static_cast<size_t>(behind - start);
+    memcpy(kept->add(size), start, size);
+    return behind;
+}
+
+const uint8_t* BerDecoder::decode_seq(const ValueSlot& slot, Frame& frame, const uint8_t* at, Extent extent) {
+    require_constructed(extent);
+    trace(slot.type, at, extent);
+    const NestingLevel nesting(world_, slot.type.kind());
+    const RelationScope scope(world_, slot.type);
+    const ValueRef value = new_value(world_, slot);
+    const TypeRef& type = slot.type;
+    const std::span fields = type.fields();
+    const FieldRecord* const holder = relay_holder(type);
+    RelayedExtensions* kept = nullptr;
+    size_t next = 0;     // the first component that can still come
+    size_t present = 0;  // how many came
+    while (has_more(at, extent)) {
+        const uint8_t* const start = at;
+        const Header header = read_header(at, extent.end);
+        size_t found = next;
+        if (next == fields.size() || &fields[next] == holder ||
+            !type.schema().type(fields[next].type).begins_with(header.extent.tag())) {
+            const ComponentSearch search = find_next_component(world_, type, next, header.extent.tag());
+            if (search.found != Found::Component) {
+                at = search.found == Found::Extension ? pass_extension(value, kept, start, header)
+                                                      : pass_unexpected(type, frame, next, header);
+                next = search.index;
+                continue;
+            }
+            found = search.index;
+        }
+        at = decode_component(value, frame, found, start, header);
+        next = found + 1;
+        ++present;
+    }
+    if (kept) kept->finish();
+    if (present < fields.size()) {
+        zeq_setDEFAULT(world_, value);
+        check_groups(world_, frame, value);
+        check_root(world_, frame, value, static_cast<unsigned>(next));
+    }
+    return close_level(at, extent);
+}
+
+// Components come in any order; those that do come are noted.
+const uint8_t* BerDecoder::decode_set(const ValueSlot& slot, Frame& frame, const uint8_t* at, Extent extent) {
+    require_constructed(extent);
+    trace(slot.type, at, extent);
+    const NestingLevel nesting(world_, slot.type.kind());
+    const RelationScope scope(world_, slot.type);
+    const ValueRef value = new_value(world_, slot);
+    const TypeRef& type = slot.type;
+    const std::span fields = type.fields();
+    const FieldRecord* const holder = relay_holder(type);
+    RelayedExtensions* kept = nullptr;
+
+    uint64_t few = 0;
+    std::span came(&few, 1);
+    if (fields.size() > 64) {
+        const size_t words = (fields.size() + 63) / 64;
+        came = {static_cast<uint64_t*>(allcWork(world_, words * sizeof(uint64_t))), words};
+    }
+    size_t next = 0;  // most senders keep the type's order
+    size_t present = 0;
+    bool unknownAdditions = false;
+    while (has_more(at, extent)) {
+        const uint8_t* const start = at;
+        const Header header = read_header(at, extent.end);
+        size_t found = next;
+        if (next == fields.size() || &fields[next] == holder ||
+            !type.schema().type(fields[next].type).begins_with(header.extent.tag())) {
+            const ComponentSearch search = find_any_component(world_, type, header.extent.tag());
+            if (search.found != Found::Component) {
+                at = search.found == Found::Extension ? pass_extension(value, kept, start, header)
+                                                      : pass_unexpected(type, frame, fields.size(), header);
+                unknownAdditions = true;
+                continue;
+            }
+            found = search.index;
+        }
+        if (came[found / 64] >> found % 64 & 1) {
+            frame.enter(fields[found], static_cast<unsigned>(found + 1));
+            report(world_, Row::FieldRepeated, found + 1);
+            at = skip_type(header.contents, header.extent);
+            continue;
+        }
+        came[found / 64] |= uint64_t{1} << found % 64;
+        at = decode_component(value, frame, found, start, header);
+        next = found + 1;
+        ++present;
+    }
+    if (kept) kept->finish();
+    if (present < fields.size()) {
+        zeq_setDEFAULT(world_, value);
+        check_root(world_, frame, value, came);
+        check_additions(world_, frame, value, unknownAdditions);
+    }
+    return close_level(at, extent);
+}
+
+// ---- alternatives -----------------------------------------------------------------------------------------
+
+// An untagged CHOICE has the identifier of its alternative.
+const uint8_t* BerDecoder::decode_choice(const ValueSlot& slot, Frame& frame, const uint8_t* at,
+                                         const Extent& extent) {
+    const TypeRef& type = slot.type;
+    const bool isTagged = !type.tags().empty();
+    if (isTagged) require_constructed(extent);
+    trace(type, at, extent);
+    const NestingLevel nesting(world_, type.kind());
+    const RelationScope scope(world_, type);
+    const ValueRef value = new_value(world_, slot);
+
+    const uint8_t* const start = isTagged ? at : position_;
+    const Header header = isTagged ? read_header(at, extent.end) : Header{at, extent};
+    at = decode_alternative(value, frame, start, header);
+    return isTagged ? close_wrapper(at, extent) : at;
+}
+
+const uint8_t* BerDecoder::decode_alternative(const ValueRef& choice, Frame& frame, const uint8_t* start,
+                                              const Header& header) {
+    const TypeRef& type = choice.type;
+    const ComponentSearch search = find_any_component(world_, type, header.extent.tag());
+    if (search.found == Found::Nothing) return pass_unexpected(type, frame, type->count, header);
+    if (search.found == Found::Extension) return pass_unknown_alternative(choice, start, header);
+
+    const FieldRecord& field = type.fields()[search.index];
+    const auto number = static_cast<unsigned>(search.index + 1);
+    frame.enter(field, number);
+    if (removed(field)) {
+        report(world_, Row::RemovedField);
+        return skip_type(header.contents, header.extent);
+    }
+    zeq_set_uint(world_, choice.place, type->fieldWidth, number);
+    const ValueSlot slot = ValueSlot::in_parent(type.schema().type(field.type), choice.data());
+    const uint8_t* const behind = decode_value(slot, start, header.contents, header.extent);
+    if (referenced(field)) zeqNewReferenced(world_, field, slot.value());
+    return behind;
+}
+
+// The selector stays 0, unless the type can keep the value for relaying.
+const uint8_t* BerDecoder::pass_unknown_alternative(const ValueRef& choice, const uint8_t* start,
+                                                    const Header& header) {
+    const TypeRef& type = choice.type;
+    const auto alternatives = type.fields();
+    const uint16_t tag = header.extent.tag();
+    const bool relays = relay_holder(type);
+    if (!relays && world_.mode.callFlags & OLD_STRICT_ENCODING_DECODING_RULES && !alternatives.empty() &&
+        extension_addition(alternatives.back())) {
+        // Extensions have ascending tags, so this one isn't new.
+        const auto lastTags = type.schema().type(alternatives.back().type).tags();
+        if (!lastTags.empty() && tag_number(tag) < tag_number(lastTags[0]))
+            report(world_, Row::TagNotRecognized, TagPair{tag, 0});
+    }
+    const uint8_t* const behind = skip_unknown(start, header);
+    if (relays) {
+        const auto size = static_cast<size_t>(behind - start);
+        memcpy(relay_alternative(world_, choice, tag, size), start, size);
+    }
+    return behind;
+}
+
+// ---- elements ---------------------------------------------------------------------------------------------
+
+namespace {
+
+// Hops from one short identifier to the next. kNone when there is anything else, which decoding will see to.
+uint64_t count_elements(const uint8_t* at, const Extent& extent) {
+    uint64_t count = 0;
+    for (; at != extent.end; ++count) {
+        if (extent.end - at < 2 || (at[0] & kLongForm) == kLongForm) return kNone;
+        if (at[0] == 0) return at[1] == 0 && extent.is(Form::Indefinite) ? count : kNone;
+        uint64_t length = at[1];
+        at += 2;
+        if (length >= kIndefinite) {
+            unsigned octets = length & 0x7F;
+            if (octets == 0 || octets > 4 || octets > extent.end - at) return kNone;
+            for (length = 0; octets > 0; --octets) length = length << 8 | *at++;
+        }
+        if (length > static_cast<uint64_t>(extent.end - at)) return kNone;
+        at += length;
+    }
+    return extent.is(Form::Indefinite) ? kNone : count;
+}
+
+}  // namespace
+
+const uint8_t* BerDecoder::decode_elements(const ValueSlot& slot, Frame& frame, const uint8_t* at,
+                                           Extent extent) {
+    require_constructed(extent);
+    trace(slot.type, at, extent);
+    const NestingLevel nesting(world_, slot.type.kind());
+    const TypeRef element = slot.type.element();
+    const bool isTagged = !element.tags().empty();
+    const bool isArray = slot.type.traits().storage <= Storage::Pointer;
+    const std::optional<uint64_t> truncated = truncated_size(slot.type.record());
+    const uint64_t limit = truncated.value_or(limit_of(slot));
+
+    const uint64_t count = isArray ? count_elements(at, extent) : kNone;
+    ElementSink elements(world_, slot, count == kNone ? kNone : std::min(count, limit));
+    frame.kind = FrameKind::Elements;
+    uint64_t came = 0, kept = 0;
+    while (has_more(at, extent)) {
+        const uint8_t* const start = at;
+        const Header header = read_header(at, extent.end);
+        frame.number = static_cast<int64_t>(++came);
+        if (isTagged && !element.begins_with(header.extent.tag())) {
+            if (header.extent.tag())
+                report(world_, Row::TagMismatch, TagPair{header.extent.tag(), element.tags()[0]});
+            at = skip_type(header.contents, header.extent);
+        } else if (kept == limit) {
+            at = skip_type(header.contents, header.extent);
+        } else {
+            at = decode_value(elements.add(), start, header.contents, header.extent);
+            ++kept;
+        }
+    }
+    elements.finish();
+    if (came > limit && !truncated && !extensible(slot.type.record()))
+        report(world_, Row::SizeViolated, came);
+    return close_level(at, extent);
+}
+
+}  // namespace qorvun

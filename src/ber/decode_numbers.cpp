@@ -1,0 +1,120 @@
+// INTEGER, ENUMERATED, BOOLEAN, NULL, OBJECT IDENTIFIER as numbers, UTCTime and GeneralizedTime as records.
+#include <algorithm>
+#include <bit>
+
+#include "ber/decoder.h"
+#include "core/arc_sink.h"
+#include "values/object_identifier.h"
+#include "values/useful_time.h"
+
+namespace qorvun {
+
+// ---- INTEGER ----------------------------------------------------------------------------------------------
+
+// Up to eight octets as a number whose highest octet is the first one.
+uint64_t BerDecoder::left_aligned(Octets contents) const {
+    if (inputEnd_ - contents.data() >= 8) [[likely]]
+        return __builtin_bswap64(load<uint64_t>(contents.data()));
+    uint64_t number = 0;
+    for (size_t i = 0; i < contents.size(); ++i) number |= uint64_t{contents[i]} << (56 - 8 * i);
+    return number;
+}
+
+// X.690 8.3.2: the first nine bits are neither all ones nor all zero. Returns the octets that matter.
+BerDecoder::Octets BerDecoder::shortest_integer(Octets contents, bool isUnsigned) {
+    const auto is_needless = [isUnsigned](Octets octets) {
+        const unsigned first = octets[0] << 1 | octets[1] >> 7;
+        return first == 0 || (first == 0x1FF && !isUnsigned);
+    };
+    if (contents.size() < 2 || !is_needless(contents)) [[likely]]
+        return contents;
+    if (!world_.mode.relaxed) report(world_, Row::IntegerNeedlesslyLong);
+    do contents = contents.subspan(1);
+    while (contents.size() > 1 && is_needless(contents));
+    return contents;
+}
+
+void BerDecoder::decode_signed(const ValueSlot& slot, Octets contents) {
+    if (contents.empty()) return report(world_, Row::ValueMisencoded);
+    contents = shortest_integer(contents, false);
+    if (contents.size() > 8) return report(world_, Row::IntegerTooLong, contents.size());
+    const int64_t number = static_cast<int64_t>(left_aligned(contents)) >> (64 - 8 * contents.size());
+    zeq_set_int(world_, new_value(world_, slot).place, slot.type->fieldWidth, number, Row::IntegerTooLong);
+}
+
+void BerDecoder::decode_unsigned(const ValueSlot& slot, Octets contents) {
+    if (contents.empty()) return report(world_, Row::ValueMisencoded);
+    if (contents[0] & 0x80 && !world_.mode.relaxed) fail(world_, Row::NegativeUnsignedInteger);
+    contents = shortest_integer(contents, true);
+    if (contents[0] == 0 && contents.size() > 1) contents = contents.subspan(1);  // the sign
+    if (contents.size() > 8) return report(world_, Row::IntegerTooLong, contents.size());
+    const uint64_t number = left_aligned(contents) >> (64 - 8 * contents.size());
+    zeq_set_uint(world_, new_value(world_, slot).place, slot.type->fieldWidth, number,
+                 Row::UnsignedIntegerTooLong);
+}
+
+// ---- BOOLEAN and NULL -------------------------------------------------------------------------------------
+
+void BerDecoder::decode_boolean(const ValueSlot& slot, Octets contents) {
+    if (contents.size() != 1) return report(world_, Row::ValueMisencoded);
+    *new_value(world_, slot).place = contents[0] != 0;
+}
+
+// Its place may have no size, so nothing is written there.
+void BerDecoder::decode_null(const ValueSlot& slot, Octets contents) {
+    if (!contents.empty()) report(world_, Row::ValueMisencoded);
+    new_value(world_, slot);
+}
+
+// ---- OBJECT IDENTIFIER ------------------------------------------------------------------------------------
+
+void BerDecoder::decode_arcs(const ValueSlot& slot, Octets contents) {
+    if (contents.empty() || contents.back() & 0x80) return report(world_, Row::ValueMisencoded);
+    // Each subidentifier is an arc, the first one two (X.690 8.19.4).
+    const auto count = static_cast<uint64_t>(
+        std::ranges::count_if(contents, [](uint8_t octet) { return octet < 0x80; }) + 1);
+    if (count > limit_of(slot)) return report(world_, Row::SizeViolated, count);
+
+    ArcSink arcs(world_, slot, count);
+    for (bool isFirst = true; !contents.empty(); isFirst = false) {
+        OidOctets subidentifier = take_subidentifier(contents);
+        if (subidentifier[0] == 0x80) {
+            if (!world_.mode.relaxed) report(world_, Row::ArcNeedlesslyLong);
+            while (subidentifier[0] == 0x80) subidentifier = subidentifier.subspan(1);
+        }
+        const size_t bits = 7 * (subidentifier.size() - 1) + std::bit_width(subidentifier[0] & 0x7Fu);
+        if (bits > 64) return report(world_, Row::ArcTooLong, bits);
+        if (isFirst) {
+            const FirstArcs both = *first_arcs_of(subidentifier);
+            arcs.add(both.first);
+            arcs.add(both.second);
+        } else {
+            arcs.add(*arc_of(subidentifier));
+        }
+    }
+}
+
+// ---- UTCTime and GeneralizedTime --------------------------------------------------------------------------
+
+void BerDecoder::decode_time(const ValueSlot& slot, Octets contents) {
+    constexpr uint64_t kAnyForm = 0x8000, kLocalTime = 0x20;  // compatibility flags
+    const uint64_t compatibility = world_.record->compatibilityFlags;
+    const bool isUtc = slot.type.kind() == Kind::UtcTime;
+    const TimeType type = isUtc ? TimeType::Utc : TimeType::Generalized;
+    const ScannedTime scanned = scan_time(as_text(contents), type);
+
+    // X.690 11.7 and 11.8
+    const bool misses = scanned.fields < 6 || (scanned.complete && !is_canonical(scanned));
+    if (world_.canonical_ber() && !(compatibility & kAnyForm) && misses)
+        return report(world_, Row::TimeNotUtc);
+    if (!scanned.complete || scanned.fields < (isUtc ? 5 : 3)) return report(world_, Row::ValueMisencoded);
+    if (world_.canonical_ber() && !scanned.time.utc && !(compatibility & kLocalTime))
+        return report(world_, Row::TimeNotUtc);
+
+    const TimeStruct time = time_value(scanned);
+    if (checking_)
+        if (const TimeFault fault = range_fault(time, type)) return report(world_, fault.row, fault.value);
+    store(new_value(world_, slot).place, time);
+}
+
+}  // namespace qorvun

@@ -1,0 +1,391 @@
+// Strings of bits, octets and characters.
+//
+// A string may come in segments, which may have segments themselves (X.690 8.7.3). They are joined first, in
+// work memory, so that every stored form is made from the contents octets of the primitive encoding.
+#include <algorithm>
+
+#include "ber/decoder.h"
+#include "ber/iso_layout.h"
+#include "core/release.h"
+#include "core/string_sink.h"
+#include "model/utf8.h"
+#include "opentypes/contained.h"
+#include "values/huge_integer.h"
+#include "values/oid_iri.h"
+#include "values/time_checks.h"
+
+namespace qorvun {
+
+namespace {
+
+constexpr uint64_t kUtf8String = 12, kUtcTime = 23, kGeneralizedTime = 24, kOidIri = 35, kRelativeOidIri = 36;
+
+// The lower bound of the size, which a first constraint of these kinds gives.
+uint64_t least_size(const TypeRef& type) {
+    constexpr uint8_t kSizeRange = 14, kLeastSize = 15;
+    if (!has_lower_bound(type.record())) return 0;
+    const ConstraintRecord& constraint = type.schema().table->constraints[type->constraints];
+    const bool hasBounds = constraint.kind == kSizeRange || constraint.kind == kLeastSize;
+    return hasBounds ? zeq_get_uint(constraint.operand.address, type->fieldWidth) : 0;
+}
+
+// Of the bits from `first` to `end`.
+bool all_zero(const uint8_t* octets, uint64_t first, uint64_t end) {
+    for (; first < end && first % 8; ++first)
+        if (octets[first / 8] & 0x80 >> first % 8) return false;
+    for (; first + 8 <= end; first += 8)
+        if (octets[first / 8]) return false;
+    return first >= end || (octets[first / 8] & 0xFF00 >> (end - first) & 0xFF) == 0;
+}
+
+// Fills `size` octets: behind the string they are zero.
+void store_string(uint8_t* place, const StringView& string, uint64_t size) {
+    const uint64_t octets = string.octet_count();
+    if (octets) memcpy(place, string.octets(), octets);
+    if (string.unit == 0 && string.count % 8)
+        place[octets - 1] &= static_cast<uint8_t>(0xFF00 >> string.count % 8);
+    if (size > octets) memset(place + octets, 0, size - octets);
+}
+
+uint16_t segment_tag(const TypeRef& type) {
+    return type.family() == Family::BitString ? kBitStringTag : kOctetStringTag;
+}
+
+bool can_be_segmented(const TypeRef& type) {
+    switch (type.family()) {
+        case Family::BitString:
+        case Family::OctetString:
+        case Family::UsefulTime:
+            return true;
+        case Family::CharString:
+            return type->universalTag != kOidIri && type->universalTag != kRelativeOidIri;
+        default:
+            return false;
+    }
+}
+
+}  // namespace
+
+// ---- segments ---------------------------------------------------------------------------------------------
+
+Header BerDecoder::read_segment(const uint8_t* at, const uint8_t* limit, uint16_t tag, size_t depth) {
+    const Header segment = read_header(at, limit);
+    if (segment.extent.tag() != tag) report(world_, Row::TagMismatch, TagPair{segment.extent.tag(), tag});
+    if (world_.mode.tracing) trace_segment(at, segment, depth);
+    const bool isNested = !segment.extent.is(Form::Primitive);
+    if (isNested && world_.constructedLimit && depth >= world_.constructedLimit)
+        fail(world_, Row::StringNestingExceeded);
+    return segment;
+}
+
+// The contents octets that the primitive encoding would have. `depth` counts the levels opened before. Those
+// around the current one wait in work memory, so that no nesting is too deep for the stack.
+BerDecoder::Joined BerDecoder::join_segments(const TypeRef& type, const uint8_t* at, Extent extent,
+                                             size_t depth) {
+    const uint16_t tag = segment_tag(type);
+    const bool isBits = tag == kBitStringTag;
+    const bool mayHoldNothing = world_.mode.relaxed || extent.is(Form::Indefinite) || at == extent.end;
+    WorkVec<uint8_t> joined(world_, 64);
+    WorkVec<Extent> outer(world_);
+    if (isBits) joined.push_back(0);
+    for (;;) {
+        if (!has_more(at, extent)) {
+            at = close_level(at, extent, depth + outer.size());
+            if (outer.empty()) break;
+            extent = outer.back();
+            outer.pop_back();
+            continue;
+        }
+        const Header segment = read_segment(at, extent.end, tag, depth + outer.size() + 1);
+        at = segment.contents;
+        if (!segment.extent.is(Form::Primitive)) {
+            outer.push_back(extent);
+            extent = segment.extent;
+            continue;
+        }
+        Octets octets(at, segment.extent.end);
+        at = segment.extent.end;
+        if (isBits && !octets.empty()) {
+            if (joined[0]) report(world_, Row::FirstOctetNotZero);  // only the last may have unused bits
+            joined[0] = octets[0];
+            octets = octets.subspan(1);
+        }
+        joined.append(octets.data(), octets.size());
+    }
+    if (isBits && joined.size() == 1 && !mayHoldNothing) fail(world_, Row::InconsistentLengths);
+    return {{joined.data(), joined.size()}, at};
+}
+
+BerDecoder::Joined BerDecoder::join_string(const TypeRef& type, const uint8_t* at, const Extent& extent) {
+    if (type.family() == Family::EncodedOid) fail(world_, Row::OidNotPrimitive);
+    if (!can_be_segmented(type)) fail(world_, Row::PrimitiveExpected);
+    if (octets_in_input(world_, type)) fail(world_, Row::ObjectHandleFragmented);
+    return join_segments(type, at, extent);
+}
+
+// ---- octets and characters --------------------------------------------------------------------------------
+
+// The application asked for the address in the input instead of a copy. Notes that the input must stay.
+bool BerDecoder::stays_in_input(const TypeRef& type) {
+    if (!refers_to_input(type.record()) || &type.record() == copiedType_ || !octets_in_input(world_, type))
+        return false;
+    world_.call.inputReferenced = true;
+    return true;
+}
+
+bool BerDecoder::refer_to_input(const ValueSlot& slot, uint64_t units, Octets octets) {
+    if (!stays_in_input(slot.type)) return false;
+    const ValueRef value = new_value(world_, slot);
+    zeq_set_uint(world_, value.place, slot.type->fieldWidth, units);
+    store(value.data(), octets.data());
+    return true;
+}
+
+void BerDecoder::store_octets(const ValueSlot& slot, Octets octets) {
+    if (refer_to_input(slot, octets.size(), octets)) return;
+    uint8_t* const place = StringSink(world_, slot).add(octets.size());
+    if (!octets.empty()) memcpy(place, octets.data(), octets.size());
+}
+
+void BerDecoder::decode_octets(const ValueSlot& slot, Octets contents) {
+    const uint64_t limit = limit_of(slot);
+    const bool isTooShort = slot.type.kind() == Kind::OctetsFixed && contents.size() < limit;
+    if (contents.size() > limit || isTooShort) [[unlikely]] {
+        if (isTooShort || !extensible(slot.type.record()))
+            return report(world_, Row::SizeViolated, contents.size());
+        contents = contents.first(limit);
+    }
+    store_octets(slot, contents);
+}
+
+// A malformed text has no characters.
+uint64_t BerDecoder::count_utf8(Octets text) const {
+    constexpr uint64_t kLenientUtf8 = 0x4000000;  // compatibility flag
+    const bool strict = world_.canonical_ber() || !(world_.record->compatibilityFlags & kLenientUtf8);
+    const uint64_t count = text.empty() ? 0 : zeqCheckUTF8String(text.data(), text.size(), strict);
+    if (count == 0 && !text.empty()) fail(world_, Row::BadUtf8);
+    return count;
+}
+
+void BerDecoder::decode_characters(const ValueSlot& slot, Octets contents) {
+    const uint64_t tag = slot.type->universalTag;
+    const bool isUtf8 = tag == kUtf8String;
+    const bool isTerminated = slot.type.traits().storage == Storage::Terminated;
+    uint64_t count = contents.size();
+    if (checking_) {
+        if (isUtf8) count = count_utf8(contents);
+        if (tag == kOidIri || tag == kRelativeOidIri)
+            _zeq_check_oid_iri(world_, as_text(contents), tag == kOidIri);
+        if (isTerminated && (tag == kUtcTime || tag == kGeneralizedTime))
+            check_time(world_, as_text(contents), static_cast<TimeType>(tag));
+    }
+    if (isTerminated && memchr(contents.data(), 0, contents.size())) report(world_, Row::EmbeddedNull);
+
+    const uint64_t limit = limit_of(slot);
+    if (contents.size() > limit) [[unlikely]] {
+        if (!extensible(slot.type.record())) return report(world_, Row::SizeViolated, count);
+        size_t whole = limit;
+        while (isUtf8 && whole > 0 && (contents[whole] & 0xC0) == 0x80) --whole;
+        contents = contents.first(whole);
+    }
+    store_octets(slot, contents);
+}
+
+// BMPString and UniversalString, and UTF8String held in such characters.
+void BerDecoder::decode_wide_characters(const ValueSlot& slot, Octets contents) {
+    const unsigned width = slot.type.traits().unit;
+    const bool isUtf8 = slot.type->universalTag == kUtf8String;
+    if (!isUtf8 && contents.size() % width)
+        return report(world_, Row::LengthNotWholeCharacters, contents.size());
+    uint64_t count = isUtf8 ? count_utf8(contents) : contents.size() / width;
+    const uint64_t limit = limit_of(slot);
+    if (count > limit) {
+        if (!extensible(slot.type.record())) return report(world_, Row::SizeViolated, count);
+        count = limit;
+    }
+    uint8_t* place = StringSink(world_, slot).add(count);
+    for (; count > 0; --count, place += width) {
+        uint32_t code = 0;
+        size_t size = width;
+        if (isUtf8) {
+            const Utf8Character character = getUTF8CharAsUINT32(contents);
+            code = character.code;
+            size = character.length;
+            if (!fits_unsigned(code, width)) report(world_, Row::CharacterCodeTooLong, code);
+        } else {
+            for (const uint8_t octet : contents.first(width)) code = code << 8 | octet;
+        }
+        put_uint(place, width, code);
+        contents = contents.subspan(size);
+    }
+}
+
+void BerDecoder::decode_huge(const ValueSlot& slot, Octets contents) {
+    constexpr size_t kLongest = 4096;
+    if (contents.empty()) return report(world_, Row::ValueMisencoded);
+    const bool isUnsigned = slot.type->bound == 0;
+    contents = shortest_integer(contents, false);
+    if (isUnsigned) contents = trim_huge(contents, isUnsigned);
+    if (contents.size() > kLongest) return report(world_, Row::IntegerLengthTooLong, contents.size());
+    store_octets(slot, contents);
+}
+
+void BerDecoder::decode_encoded_oid(const ValueSlot& slot, Octets contents) {
+    constexpr size_t kLongestInPlace = 225;
+    if (contents.empty() && !world_.mode.relaxed) return report(world_, Row::ValueMisencoded);
+    if (oid_in_place(slot.type.record()) && contents.size() > kLongestInPlace)
+        fail(world_, Row::TooManyArcs, contents.size());
+    if (contents.size() > limit_of(slot)) return report(world_, Row::SizeViolated, contents.size());
+    store_octets(slot, contents);
+}
+
+// TIME and its kin, held as ISO 8601 text.
+void BerDecoder::decode_iso_time(const ValueSlot& slot, Octets contents) {
+    const uint64_t tag = slot.type->universalTag;
+    const std::string_view pattern = iso_pattern(tag);
+    const bool isDuration = tag == kDurationTag;
+    const size_t size = pattern.empty() ? contents.size() + isDuration : pattern.size();
+    auto* const text = static_cast<char*>(work_room(world_, size));
+    if (pattern.empty()) {
+        if (isDuration) text[0] = 'P';
+        memcpy(text + isDuration, contents.data(), contents.size());
+    } else {
+        if (contents.size() != static_cast<size_t>(std::ranges::count(pattern, '0')))
+            return report(world_, Row::TimeOutOfRange);
+        auto digit = contents.begin();
+        for (size_t i = 0; i < size; ++i)
+            text[i] = pattern[i] == '0' ? static_cast<char>(*digit++) : pattern[i];
+    }
+    if (memchr(text, 0, size)) report(world_, Row::EmbeddedNull);
+    if (checking_ && world_.canonical_ber()) check_canonical_iso_time(world_, {text, size});
+    if (size > limit_of(slot)) return report(world_, Row::SizeViolated, size);
+    store_octets(slot, {reinterpret_cast<const uint8_t*>(text), size});
+}
+
+// ---- bits -------------------------------------------------------------------------------------------------
+
+// The first octet tells how many bits of the last one are unused (X.690 8.6.2).
+StringView BerDecoder::bits_of(Octets contents) {
+    if (contents.empty()) {
+        if (world_.mode.callFlags & OLD_STRICT_ENCODING_DECODING_RULES) report(world_, Row::ValueMisencoded);
+        return {contents.data(), 0, 0};
+    }
+    const uint64_t bits = 8 * (contents.size() - 1);
+    unsigned unused = contents[0];
+    if (unused > 7 || unused > bits) {
+        report(world_, Row::FirstOctetAboveSeven);
+        unused = 0;
+    }
+    return {contents.data() + 1, bits - unused, 0};
+}
+
+void BerDecoder::decode_bits(const ValueSlot& slot, Octets contents) {
+    const bool isNamed = has_named_bits(slot.type.record());
+    StringView bits = bits_of(contents);
+    const uint64_t limit = limit_of(slot, isNamed);
+    if (bits.count > limit) [[unlikely]] {
+        // Of named bits, and where there is one size only, zeros at the end mean nothing.
+        const bool dropsZeros = isNamed || slot.type.traits().storage <= Storage::Fixed;
+        const bool fits = dropsZeros && all_zero(bits.octets(), limit, bits.count);
+        if (!fits && !extensible(slot.type.record())) return report(world_, Row::SizeViolated, bits.count);
+        bits.count = limit;
+    }
+    const uint64_t octets = bits.octet_count();
+    if (refer_to_input(slot, bits.count, {bits.octets(), octets})) return;
+    const uint64_t total = isNamed ? std::max(bits.count, least_size(slot.type)) : bits.count;
+    StringSink sink(world_, slot);
+    store_string(sink.add(total), bits, (total + 7) / 8);
+    sink.finish();
+}
+
+// ---- strings held in segments -----------------------------------------------------------------------------
+
+// Each node holds a segment as it came; one that exceeds the largest block is spread over several.
+class BerDecoder::SegmentNodes {
+public:
+    SegmentNodes(BerDecoder& decoder, const ValueSlot& slot)
+        : decoder_(decoder),
+          sink_(decoder.world_, slot),
+          unit_(slot.type.traits().unit),
+          isTerminated_(traits_of(slot.type.traits().segment).storage == Storage::Terminated) {
+        const uint64_t block = decoder.world_.record->blockSize;
+        const uint64_t overhead = slot.type->dataOffset + 1u;
+        if (block) largest_ = block > overhead ? block - overhead : 1;
+    }
+
+    void add(Octets contents) {
+        World& world = decoder_.world_;
+        if (unit_ == 0 && total % 8) report(world, Row::FirstOctetNotZero);
+        if (isTerminated_ && memchr(contents.data(), 0, contents.size())) report(world, Row::EmbeddedNull);
+        StringView rest =
+            unit_ ? StringView(contents.data(), contents.size(), unit_) : decoder_.bits_of(contents);
+        total += rest.count;
+        do {
+            const uint64_t octets = std::min(rest.octet_count(), largest_);
+            const StringView piece(rest.octets(), unit_ ? octets : std::min(rest.count, 8 * octets), unit_);
+            store_string(sink_.add(piece.count), piece, octets);
+            rest = StringView(rest.octets() + octets, rest.count - piece.count, unit_);
+        } while (rest.count > 0);
+    }
+
+    uint64_t total = 0;  // octets or bits
+
+private:
+    BerDecoder& decoder_;
+    StringSink sink_;
+    uint8_t unit_;
+    bool isTerminated_;
+    uint64_t largest_ = UINT64_MAX / 8;
+};
+
+void BerDecoder::store_in_nodes(const ValueSlot& slot, Octets octets) {
+    SegmentNodes(*this, slot).add(octets);
+}
+
+const uint8_t* BerDecoder::decode_segmented(const ValueSlot& slot, const uint8_t* at, const Extent& extent) {
+    const TypeRef& type = slot.type;
+    SegmentNodes nodes(*this, slot);
+    if (extent.is(Form::Primitive)) {
+        trace(type, at, extent);
+        nodes.add({at, extent.end});
+        at = extent.end;
+    } else {
+        trace(type, at, extent);
+        bool isEmpty = true;
+        for (; has_more(at, extent); isEmpty = false) {
+            const Header segment = read_segment(at, extent.end, segment_tag(type), 1);
+            const Joined joined = segment.extent.is(Form::Primitive)
+                                      ? Joined{{segment.contents, segment.extent.end}, segment.extent.end}
+                                      : join_segments(type, segment.contents, segment.extent, 1);
+            nodes.add(joined.contents);
+            at = joined.behind;
+        }
+        if (isEmpty) nodes.add({at, at});
+        at = close_level(at, extent);
+    }
+    if (nodes.total > limit_of(slot)) report(world_, Row::SizeViolated, nodes.total);
+    return at;
+}
+
+// ---- strings that hold the encoding of another value ------------------------------------------------------
+
+const uint8_t* BerDecoder::decode_contained(const ValueSlot& slot, const uint8_t* at, const Extent& extent) {
+    const ValueRef value = new_value(world_, slot);
+    const ContainedRef contained(value);
+    const TypeRef& type = contained.string().type;
+    trace(type, at, extent);
+    const Joined string =
+        extent.is(Form::Primitive) ? Joined{{at, extent.end}, extent.end} : join_string(type, at, extent);
+    const bool isBits = type.family() == Family::BitString;
+    if (decodes_contained(world_, contained)) {
+        const Octets octets = string.contents;
+        const StringView view = isBits ? bits_of(octets) : StringView(octets.data(), octets.size(), 1);
+        zeqDecodeContainedType(world_, value, view, trace_level());
+    } else {
+        const ValueSlot place = ValueSlot::in_parent(type, contained.string().place);
+        isBits ? decode_bits(place, string.contents) : decode_octets(place, string.contents);
+    }
+    return string.behind;
+}
+
+}  // namespace qorvun

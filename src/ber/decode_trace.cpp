@@ -1,0 +1,150 @@
+// Trace lines of decoded values.
+//
+// Decoding keeps nothing for them: names and numbers stand in the path that messages have, identifiers and
+// lengths in the input, and the text of a simple value follows from its contents octets.
+#include "ber/decoder.h"
+#include "core/release.h"
+#include "model/names.h"
+
+namespace qorvun {
+
+namespace {
+
+// An identifier and length that have been read before.
+TraceLevel read_level(const uint8_t*& at) {
+    const unsigned first = *at++;
+    unsigned number = first & kLongForm;
+    if (number == kLongForm) {
+        number = 0;
+        do number = number << 7 | (*at & 0x7F);
+        while (*at++ & 0x80);
+    }
+    int64_t length = *at++;
+    if (length == kIndefinite) {
+        length = -1;
+    } else if (length > kIndefinite) {
+        unsigned octets = length & 0x7F;
+        for (length = 0; octets > 0; --octets) length = length << 8 | *at++;
+    }
+    return {length, static_cast<uint16_t>((first & 0xC0) << 8 | (number & 0x3FFF)),
+            (first & kConstructed) != 0};
+}
+
+// A value's lines stand as deep as the values around it have identifiers.
+unsigned levels_of(const World& world, const ContextFrame& frame) {
+    return std::max<unsigned>(1, world.schema.table->tagTable[frame.type->tags]);
+}
+
+unsigned depth_of(const World& world, const ContextFrame& frame) {
+    unsigned depth = 0;
+    for (const ContextFrame* f = frame.parent; f->kind != FrameKind::Root; f = f->parent)
+        depth += levels_of(world, *f);
+    return depth;
+}
+
+}  // namespace
+
+unsigned BerDecoder::trace_level() const {
+    const ContextFrame& frame = *world_.call.errorContext;
+    return world_.mode.tracing ? depth_of(world_, frame) + levels_of(world_, frame) : 0;
+}
+
+void BerDecoder::output_value(const uint8_t* contents, const char* text, const uint8_t* held) {
+    WorkVec<TraceLevel> levels(world_);
+    for (const uint8_t* at = position_; at < contents;) levels.push_back(read_level(at));
+    if (held) levels.push_back(read_level(held));
+    const ContextFrame& frame = *world_.call.errorContext;
+    const ContextFrame& parent = *frame.parent;
+    output_line(world_, {.fieldName = parent.child ? component_name(world_.schema, *parent.child) : nullptr,
+                         .fieldNumber = static_cast<uint32_t>(parent.number),
+                         .fieldKind = parent.kind == FrameKind::Root       ? TraceFieldKind::Pdu
+                                      : parent.kind == FrameKind::Elements ? TraceFieldKind::Element
+                                                                           : TraceFieldKind::Component,
+                         .type = frame.type,
+                         .nestedLevel = depth_of(world_, frame),
+                         .levels = levels,
+                         .text = text});
+}
+
+void BerDecoder::trace_value(const TypeRef& type, const uint8_t* at, const Extent& extent) {
+    const bool isUntagged = type.tags().empty();
+    const char* const text =
+        extent.is(Form::Primitive) && !isUntagged ? text_of(type, {at, extent.end}) : nullptr;
+    output_value(isUntagged ? position_ : at, text);
+}
+
+void BerDecoder::trace_encoding(const TypeRef& type, const uint8_t* at, Octets encoding) {
+    const char* const text = stays_in_input(type) ? "<OBJECT HANDLE>" : trace_octets(world_, encoding);
+    const bool isInside = !type.tags().empty() && !encoding.empty();
+    output_value(at, text, isInside ? encoding.data() : nullptr);
+}
+
+void BerDecoder::trace_segment(const uint8_t* start, const Header& segment, size_t depth) {
+    const TraceLevel level = read_level(start);
+    const Octets octets(segment.contents, segment.extent.end);
+    output_line(world_,
+                {.fieldKind = TraceFieldKind::Segment,
+                 .nestedLevel = trace_level() + static_cast<unsigned>(depth) - 1,
+                 .levels = {&level, 1},
+                 .text = segment.extent.is(Form::Primitive) ? trace_octets(world_, octets) : nullptr});
+}
+
+void BerDecoder::trace_skipped(const uint8_t* start) {
+    static constexpr TypeRecord kSkipped = [] {
+        TypeRecord type{};
+        type.kind = static_cast<uint32_t>(Kind::Skipped);
+        return type;
+    }();
+    const TraceLevel level = read_level(start);
+    output_line(world_, {.kind = TraceRecord::Kind::Skipped,
+                         .type = &kSkipped,
+                         .nestedLevel = trace_level(),
+                         .levels = {&level, 1},
+                         .text = "<skipped>"});
+}
+
+void BerDecoder::trace_end_of_contents(size_t level) {
+    const unsigned depth = depth_of(world_, *world_.call.errorContext);
+    output_line(world_, {.kind = TraceRecord::Kind::EndOfContents,
+                         .nestedLevel = depth + static_cast<unsigned>(level),
+                         .levels = {}});
+}
+
+const char* BerDecoder::text_of(const TypeRef& type, Octets contents) {
+    if (stays_in_input(type)) return "<OBJECT HANDLE>";
+    switch (type.family()) {
+        case Family::Integer:
+        case Family::Enumerated: {
+            if (contents.empty() || contents.size() > 8) break;
+            const uint64_t number = left_aligned(contents);
+            const auto unused = static_cast<unsigned>(64 - 8 * contents.size());
+            const bool isUnsigned =
+                type.kind() == Kind::UnsignedInteger || type.kind() == Kind::UnsignedEnumerated;
+            return isUnsigned ? trace_number(world_, number >> unused)
+                              : trace_number(world_, static_cast<int64_t>(number) >> unused);
+        }
+        case Family::Boolean:
+            return std::ranges::any_of(contents, [](uint8_t octet) { return octet != 0; }) ? "TRUE" : "FALSE";
+        case Family::Null:
+            return "NULL";
+        case Family::Real:
+            return real_text_of(contents);
+        case Family::BitString:
+            if (contents.empty()) break;
+            return trace_bits(world_, contents.subspan(1), contents[0]);
+        case Family::Arcs:
+        case Family::EncodedOid:
+            return trace_encoded_oid(world_, contents, type.kind() == Kind::RelativeOidEncoded);
+        case Family::CharString:
+            if (type.traits().unit > 1) break;
+            [[fallthrough]];
+        case Family::UsefulTime:
+        case Family::IsoTime:
+            return trace_characters(world_, as_text(contents).data(), contents.size());
+        default:
+            break;
+    }
+    return trace_octets(world_, contents);
+}
+
+}  // namespace qorvun

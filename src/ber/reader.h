@@ -1,0 +1,99 @@
+// Reading identifiers and lengths (X.690 8.1.2 and 8.1.3).
+//
+// A position is a plain pointer that is passed in and returned, so it stays in a register. What nearly every
+// value begins with, two octets, is read in place; all longer forms are read by a function that gets and
+// returns plain values.
+#pragma once
+
+#include <span>
+
+#include "ber/tags.h"
+#include "core/world.h"
+
+namespace qorvun {
+
+enum class Form : uint8_t { Primitive, Constructed, Indefinite };
+
+// What an identifier and a length say about the contents that follow. Two words, so that it stays in
+// registers.
+class Extent {
+public:
+    Extent() = default;
+    Extent(const uint8_t* contentsEnd, uint16_t tagWord, Form contentsForm)
+        : end(contentsEnd), tagAndForm_(tagWord | uint64_t{static_cast<uint8_t>(contentsForm)} << 16) {}
+
+    uint16_t tag() const { return static_cast<uint16_t>(tagAndForm_); }
+    Form form() const { return static_cast<Form>(tagAndForm_ >> 16); }
+    bool is(Form form) const { return tagAndForm_ >> 16 == static_cast<uint8_t>(form); }
+
+    const uint8_t* end;  // of an indefinite length: where the contents end at the latest
+
+private:
+    uint64_t tagAndForm_;
+};
+
+struct Header {
+    const uint8_t* contents;
+    Extent extent;
+};
+
+class BerReader {
+public:
+    BerReader(World& world, std::span<const uint8_t> input)
+        : world_(world), inputEnd_(input.data() + input.size()) {}
+
+protected:
+    // The value that begins at `at`, in a level that ends at `limit`.
+    Header read_header(const uint8_t* at, const uint8_t* limit) {
+        if (limit - at >= 2) [[likely]] {
+            const unsigned identifier = at[0], length = at[1];
+            const bool isTag = (identifier & ~kConstructed) != 0 && (identifier & kLongForm) != kLongForm;
+            if (isTag && length < 0x80 && length <= limit - at - 2) [[likely]]
+                return {
+                    at + 2,
+                    {at + 2 + length, static_cast<uint16_t>((identifier & 0xC0) << 8 | (identifier & 0x1F)),
+                     identifier & kConstructed ? Form::Constructed : Form::Primitive}};
+        }
+        const LongHeader header = read_long_header(at, limit);
+        const uint8_t* end = header.form == Form::Indefinite ? limit : header.contents + header.length;
+        return {header.contents, Extent(end, header.tag, header.form)};
+    }
+
+    // Whether another value follows in a constructed one. When the input ends before the message does, one
+    // is still to come: reading it tells.
+    bool has_more(const uint8_t* at, const Extent& level) const {
+        if (level.is(Form::Indefinite)) [[unlikely]]
+            return !at_end_of_contents(at, level.end);
+        return at != level.end || at == cutEnd_;
+    }
+
+    static bool at_end_of_contents(const uint8_t* at, const uint8_t* limit) {
+        return limit - at >= 2 && at[0] == 0 && at[1] == 0;
+    }
+
+    // More octets are asked for than there are.
+    [[noreturn, gnu::cold]] void too_short(const uint8_t* at, uint64_t wanted);
+
+    static uint64_t address(const uint8_t* at) { return reinterpret_cast<uintptr_t>(at); }
+
+    World& world_;
+    const uint8_t* inputEnd_;
+    const uint8_t* cutEnd_ = nullptr;  // the input's end, when a constructed value reaches beyond it
+
+    // Where the message ends by its own length, as an address: that may lie beyond the input.
+    static constexpr uint64_t kNotRead = 0, kIndefiniteMessage = UINT64_MAX;
+    uint64_t messageEnd_ = kNotRead;
+
+private:
+    struct LongHeader {
+        const uint8_t* contents;
+        uint32_t length;
+        uint16_t tag;
+        Form form;
+    };
+    LongHeader read_long_header(const uint8_t* at, const uint8_t* limit);
+    uint16_t read_long_tag(const uint8_t*& at, const uint8_t* limit);
+    uint64_t fitting_length(const uint8_t* at, const uint8_t* limit, uint64_t length, Form form);
+};
+
+}  // namespace qorvun

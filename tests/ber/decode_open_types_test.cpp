@@ -1,0 +1,104 @@
+// Values that are kept as encodings, and those that are decoded all the same.
+#include "ber/decode_cases.h"
+
+namespace qorvun::test {
+namespace {
+
+TEST(BerDecodeOpenTypes, AnyKeepsOneWholeEncoding) {
+    const Type tagged = any().tagged(0);
+    const Type rec = sequence("Rec", {{"i", integer()}, {"a", any()}, {"b", boolean()}});
+    expect_decoded({
+        {any(), "02 01 05", "'020105'H"},
+        {any(Store::Linked), "30 80 02 01 05 00 00", "'30800201050000'H"},
+        {tagged, "A0 80 30 80 30 80 00 00 00 00 00 00", "'3080308000000000'H"},
+        {tagged, "A0 06 02 01 05 02 01 06", "D0059E"},
+        {tagged, "A0 04 02 02 05", "D0081S"},
+        {rec, "30 0B 02 01 05 24 03 04 01 41 01 01 FF", "{i 5, a '2403040141'H, b TRUE}"},
+    });
+}
+
+struct OpenTypes : testing::Test {
+    const Type number = integer().named("Number");
+    const std::shared_ptr<const ObjectSet> set =
+        object_set(object_class({{"code", integer(), unique}, {"type", type_field()}}),
+                   {"{code 1, type Number}", "{code 2, type BOOLEAN}"}, true);
+    Type value() const { return open_type().selected_by({set, "type", "code", "code"}); }
+
+    const Type selectorFirst = sequence("First", {{"code", integer()}, {"value", value()}});
+    const Type selectorLast = sequence("Last", {{"value", value()}, {"code", integer()}});
+    const Type list = sequence_of(selectorLast);
+    const Type tagged = sequence("Tagged", {{"code", integer()}, {"value", value().tagged(0)}});
+
+    TestWorld world{{selectorFirst, selectorLast, list, tagged, number, boolean()}, {.links = kBerLinks}};
+};
+
+TEST_F(OpenTypes, AreDecodedWhenASelectorSaysSo) {
+    EXPECT_EQ(world.decode(selectorFirst, "30 06 02 01 01 02 01 05"), "{code 1, value '020105'H}");
+    world->decodingFlags |= AUTOMATIC_ENCDEC;
+    EXPECT_EQ(world.decode(selectorFirst, "30 06 02 01 01 02 01 05"), "{code 1, value Number : 5}");
+    EXPECT_EQ(world.decode(selectorFirst, "30 06 02 01 03 02 01 05"), "{code 3, value '020105'H}");
+    EXPECT_EQ(world.decode(selectorLast, "30 06 01 01 FF 02 01 02"), "{value BOOLEAN : TRUE, code 2}");
+    EXPECT_EQ(world.decode(tagged, "30 08 02 01 01 A0 03 02 01 05"), "{code 1, value Number : 5}");
+    EXPECT_EQ(world.decode(tagged, "30 0B 02 01 01 A0 06 02 01 05 02 01 05").substr(0, 6), "D0059E");
+    EXPECT_EQ(world.decode(tagged, "30 05 02 01 01 A0 00").substr(0, 6), "D0090E");
+    EXPECT_EQ(world.decode(selectorFirst, "30 06 02 01 01 01 01 05").substr(0, 6), "D0034E");
+    EXPECT_EQ(world.decode(selectorFirst, "30 07 02 01 01 02 02 00 05"),
+              "D0022E: Integer or enumerated value needlessly long; check PDU #5 (type: Number) of field "
+              "'value' (type: OpenType) PDU #1 'First'.");
+}
+
+// While an array grows its elements move; open types that wait are found at their last place.
+TEST_F(OpenTypes, WaitInsideAGrowingArray) {
+    world->decodingFlags |= AUTOMATIC_ENCDEC;
+    std::string encoding = "30 80", value = "{";
+    for (int i = 0; i < 40; ++i) {
+        encoding += " 30 80 02 01 05 02 01 01 00 00";
+        value += i ? ", {value Number : 5, code 1}" : "{value Number : 5, code 1}";
+    }
+    EXPECT_EQ(world.decode(list, encoding + " 00 00"), value + "}");
+}
+
+TEST(BerDecodeOpenTypes, FixedContents) {
+    const Type number = integer().named("Number");
+    const Type plain = sequence("Rec", {{"v", fixed_open_type(number)}, {"b", boolean()}});
+    const Type mayMiss = sequence("Rec2", {{"v", fixed_open_type(number), optional}, {"b", boolean()}});
+    const Type wrapped = sequence("Rec3", {{"v", fixed_open_type(number).tagged(1)}});
+    TestWorld world({plain, mayMiss, wrapped, number}, {.links = kBerLinks});
+    EXPECT_EQ(world.decode(plain, "30 06 02 01 05 01 01 FF"), "{v '020105'H, b TRUE}");
+    EXPECT_EQ(world.decode(mayMiss, "30 03 01 01 FF"), "{b TRUE}");
+    EXPECT_EQ(world.decode(wrapped, "30 05 A1 03 02 01 05"), "{v '020105'H}");
+    world->decodingFlags |= IGNORE_DEFER_DECODING;
+    EXPECT_EQ(world.decode(plain, "30 06 02 01 05 01 01 FF"), "{v Number : 5, b TRUE}");
+    EXPECT_EQ(world.decode(wrapped, "30 05 A1 03 02 01 05"), "{v Number : 5}");
+}
+
+TEST(BerDecodeOpenTypes, ContentsConstraint) {
+    const Type rec = sequence("Rec", {{"a", integer()}});
+    for (const Type& string : {octets(), bits()}) {
+        const Type type = containing(rec, ZEQ_BER, string);
+        const bool isBits = string.spec().kind == Kind::BitsPointer;
+        TestWorld world({type, rec}, {.links = kBerLinks});
+        EXPECT_EQ(world.decode(type, isBits ? "03 06 00 30 03 02 01 05" : "04 05 30 03 02 01 05"),
+                  "CONTAINING {a 5}");
+        EXPECT_EQ(world.decode(type, isBits ? "23 80 03 03 00 30 03 03 04 00 02 01 05 00 00"
+                                            : "24 80 04 02 30 03 04 03 02 01 05 00 00"),
+                  "CONTAINING {a 5}");
+        EXPECT_EQ(world.decode(type, isBits ? "03 04 00 30 01 02" : "04 03 30 01 02").substr(0, 6), "D0122S");
+        EXPECT_EQ(world.decode(type, isBits ? "03 01 00" : "04 00").substr(0, 6), "D0260E");
+    }
+}
+
+TEST(BerDecodeOpenTypes, RelaySafeTypesKeepWhatTheyDontKnow) {
+    const Type rec = sequence("Rec", {{"a", integer()}}).extensible();
+    const Type all = set("All", {{"a", integer()}}).extensible();
+    const Type one = choice("One", {{"a", integer()}}).extensible();
+    TestWorld world({rec, all, one}, {.links = kBerLinks, .relaySafe = true});
+    EXPECT_EQ(world.decode(rec, "30 0A 02 01 05 80 01 00 30 80 00 00"),
+              "{a 5, unknown {bits '11'B, encodings {'800100'H, '30800000'H}}}");
+    EXPECT_EQ(world.decode(all, "31 06 80 01 00 02 01 05"),
+              "{a 5, unknown {bits '1'B, encodings {'800100'H}}}");
+    EXPECT_EQ(world.decode(one, "85 01 07"), "unknown : {tag 32773, encoding '850107'H}");
+}
+
+}  // namespace
+}  // namespace qorvun::test

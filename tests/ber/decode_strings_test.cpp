@@ -1,0 +1,127 @@
+// Strings: segments, sizes, and what each stored form makes of them.
+#include "ber/decode_cases.h"
+
+namespace qorvun::test {
+namespace {
+
+TEST(BerDecodeStrings, EveryFormHoldsTheSameValue) {
+    const struct {
+        Type type;
+        const char* encoding;
+        const char* value;
+    } cases[] = {
+        {bits().size(12), "03 03 04 A1 3B", "'101000010011'B"},
+        {bits().size(0, 64), "03 03 04 A1 3B", "'101000010011'B"},
+        {octets().size(5), "04 05 4A 6F 6E 65 73", "'4A6F6E6573'H"},
+        {octets().size(0, 8), "04 05 4A 6F 6E 65 73", "'4A6F6E6573'H"},
+        {visible().size(5), "1A 05 4A 6F 6E 65 73", "\"Jones\""},
+        {visible().size(0, 8), "1A 05 4A 6F 6E 65 73", "\"Jones\""},
+        {utf8().size(0, 8), "0C 04 4A C3 A9 21", "\"J\xC3\xA9!\""},
+    };
+    for (const auto& c : cases)
+        for (const Type& form : every_form(c.type)) {
+            expect_decoded({{form, c.encoding, c.value}});
+            // In a record, what stands in place must leave its neighbour alone.
+            const Type rec = sequence("Rec", {{"s", form}, {"after", integer()}});
+            const std::string octets = std::string(c.encoding) + " 02 01 07";
+            const std::string size = to_hex(std::vector{static_cast<uint8_t>(hex(octets).size())});
+            const std::string value = "{s " + std::string(c.value) + ", after 7}";
+            expect_decoded({{rec, ("30 " + size + " " + octets).c_str(), value.c_str()}});
+        }
+}
+
+// X.690 8.6.4.2, 8.7.3.2, 8.21
+TEST(BerDecodeStrings, Segments) {
+    const Type text = visible(), eleven = octets();
+    expect_decoded({
+        {octets(), "24 09 04 03 4A 6F 6E 04 02 65 73", "'4A6F6E6573'H"},
+        {text, "3A 09 04 03 4A 6F 6E 04 02 65 73", "\"Jones\""},
+        {bits(), "23 80 03 03 00 0A 3B 03 05 04 5F 29 1C D0 00 00",
+         "'00001010001110110101111100101001000111001101'B"},
+        {octets(), "24 80 24 80 04 01 41 00 00 24 03 04 01 42 00 00", "'4142'H"},
+        {octets(), "24 00", "''H"},
+        {octets(Store::Linked), "24 09 04 03 4A 6F 6E 04 02 65 73", "'4A6F6E6573'H"},
+        {octets(Store::Linked), "24 80 24 06 04 01 4A 04 01 6F 04 01 6E 00 00", "'4A6F6E'H"},
+        {bits(Store::DoublyLinkedInline), "23 80 03 03 00 0A 3B 03 02 04 50 00 00",
+         "'00001010001110110101'B"},
+        {bits(), "23 80 03 02 04 F0 03 02 00 0A 00 00", "D0036E"},  // unused bits in the middle
+        {bits(Store::Linked), "23 80 03 02 04 F0 03 02 00 0A 00 00", "D0036E"},
+        {bits(), "23 04 03 00 03 00", "D0031S"},
+        {octets(), "24 03 03 01 00",
+         "D0033E: Tag mismatch or tag not expected: [UNIVERSAL 3] (expected tag [UNIVERSAL 4])"},
+        {octets(), "24 80 04 01 41 04 05 00 00", "D0081S"},
+        {octets(), "24 03 04 02 41", "D0122S"},
+    });
+    std::string nested = "04 01 41";
+    for (int i = 0; i < 10; ++i) nested = "24 80 " + nested + " 00 00";
+    expect_decoded({{octets(), nested.c_str(), "'41'H"}});
+    nested = "24 80 " + nested + " 00 00";
+    expect_decoded({{octets(), nested.c_str(), "D0184E"}, {octets(Store::Linked), nested.c_str(), "D0184E"}});
+}
+
+TEST(BerDecodeStrings, NodesHoldTheSegmentsAsTheyCame) {
+    const Type type = octets(Store::DoublyLinkedInline);
+    const std::vector<uint8_t> encoding = hex("24 80 24 06 04 01 4A 04 01 6F 04 04 6E 65 73 21 00 00");
+    const auto segments_of = [&](TestWorld& world) {
+        DataBuffer input{encoding.size(), const_cast<uint8_t*>(encoding.data())};
+        int pdu = 1;
+        void* value = nullptr;
+        EXPECT_EQ(zeqDecode(world, &pdu, &input, &value), 0) << world.message();
+        std::vector<std::string> segments;
+        for (const StringView segment : Segments(world.ref(type, value)))
+            segments.push_back(to_hex({segment.octets(), segment.count}));
+        world.release(type, value);
+        return segments;
+    };
+    TestWorld world({type}, {.links = kBerLinks});
+    EXPECT_EQ(segments_of(world), (std::vector<std::string>{"4A 6F", "6E 65 73 21"}));
+    // No node exceeds the largest block.
+    world->blockSize = 56;
+    const std::string long_(100, 'x');
+    EXPECT_EQ(segments_of(world), (std::vector<std::string>{"4A 6F", "6E 65 73 21"}));
+}
+
+TEST(BerDecodeStrings, Sizes) {
+    const Type four = octets(Store::Inline).size(0, 4), named = bits({{"a", 0}, {"c", 2}}).size(4, 4);
+    const auto in_place = [](const Type& type) {
+        return sequence("Rec", {{"s", type}, {"after", integer()}});
+    };
+    expect_decoded({
+        {in_place(four), "30 0A 04 05 41 42 43 44 45 02 01 07",
+         "D0063S: Size constraint violated, length of value = 5"},
+        {in_place(four), "30 0A 04 05 41 42 43 44 45 02 01 07", "D0063S", ZEQ_BER, NOCONSTRAIN},
+        {in_place(four.extensible()), "30 0A 04 05 41 42 43 44 45 02 01 07", "{s '41424344'H, after 7}"},
+        {in_place(visible(Store::Terminated).size(0, 4)), "30 0A 1A 05 41 42 43 44 45 02 01 07", "D0063S"},
+        {octets().size(0, 4), "04 05 41 42 43 44 45", "D0063S"},
+        {octets().size(0, 4), "04 05 41 42 43 44 45", "'4142434445'H", ZEQ_BER, NOCONSTRAIN},
+        {octets(Store::Fixed).size(4), "04 03 41 42 43",
+         "D0063S: Size constraint violated, length of value = 3"},
+        {visible(Store::Fixed).size(5), "1A 02 41 42", "\"AB   \""},
+        {bits().size(0, 4), "03 02 03 F8", "D0063S: Size constraint violated, length of value = 5"},
+        {named, "03 02 00 A0", "'1010'B"},  // zeros beyond the size mean nothing
+        {named, "03 02 05 A0", "'1010'B"},  // and are added up to it
+        {named, "03 02 00 A8", "D0063S"},
+    });
+}
+
+TEST(BerDecodeStrings, Contents) {
+    expect_decoded({
+        {bits(), "03 01 00", "''B"},
+        {bits(), "03 01 04", "D0035E"},
+        {bits(), "03 02 08 FF", "D0035E"},
+        {bits(), "03 00", "''B"},
+        {bits(), "03 00", "D0037E", ZEQ_BER, OLD_STRICT_ENCODING_DECODING_RULES},
+        {bmp(), "1E 04 00 41 20 AC", "\"A\xE2\x82\xAC\""},
+        {bmp(), "1E 03 00 41 20", "D0136E"},
+        {universal(), "1C 04 00 01 F6 00", "\"\xF0\x9F\x98\x80\""},
+        {chars(12, Store::Wide16), "0C 02 C3 A9", "\"\xC3\xA9\""},
+        {chars(12, Store::Wide16), "0C 01 C3", "D0120S"},
+        {chars(12, Store::Wide16), "0C 04 F0 9F 98 80", "D0261E"},  // has no room in two octets
+        {utf8(), "0C 02 41 80", "D0120S"},
+        {utf8(), "0C 02 41 80", "\"A\x80\"", ZEQ_BER, NOCONSTRAIN},
+        {visible(Store::Terminated), "1A 03 41 00 42", "D0046E"},
+    });
+}
+
+}  // namespace
+}  // namespace qorvun::test
