@@ -2,7 +2,7 @@
 
 namespace qorvun {
 
-StringView string_of(const ValueRef& value) {
+StringView string_of_other_form(const ValueRef& value) {
     const TypeRecord& type = value.type.record();
     const KindTraits& traits = value.type.traits();
     switch (traits.storage) {

@@ -57,8 +57,15 @@ public:
     uint8_t unit;    // octets of one character; 0: bits
 };
 
+// Of all forms but the most common one, a count and a pointer.
+StringView string_of_other_form(const ValueRef& value);
+
 // The contents of a string in one piece: every form but the segmented ones.
-StringView string_of(const ValueRef& value);
+inline StringView string_of(const ValueRef& value) {
+    const KindTraits& traits = value.type.traits();
+    if (traits.storage != Storage::Pointer) return string_of_other_form(value);
+    return {value.data_pointer(), value.count_field(), traits.unit};
+}
 
 // Octets that the link words of a list node take.
 inline unsigned link_size(const TypeRef& type) {

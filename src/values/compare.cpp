@@ -140,8 +140,10 @@ public:
           ownCall_(world.record->runningOperation == ZEQ_COMPARING),
           leftOut_(ownCall_ ? world.record->encodingFlags | world.record->decodingFlags : 0) {}
 
-    // Values where their parents hold them.
-    bool same(const ValueRef& a, const ValueRef& b) { return same_value(a.follow(), b.follow()); }
+    // Values where their parents hold them. (Copying a ValueRef takes longer than comparing two numbers.)
+    bool same(const ValueRef& a, const ValueRef& b) {
+        return behind_pointer(a.type.record()) ? same_value(a.follow(), b.follow()) : same_value(a, b);
+    }
 
     bool same_value(const ValueRef& a, const ValueRef& b) {
         if (!a.place || !b.place) return a.place == b.place;

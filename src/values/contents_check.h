@@ -7,7 +7,8 @@
 namespace qorvun {
 
 inline void check_contents(World& world, const ValueRef& value, uint64_t count, const void* contents) {
-    if (value.inParent && count > size_limit(value, false)) fail(world, Row::SizeExceeded, count);
+    const bool inPlace = value.inParent && value.type.traits().storage != Storage::Pointer;
+    if (inPlace && count > size_limit(value, false)) fail(world, Row::SizeExceeded, count);
     if (count && !contents) fail(world, Row::NullPointerInValue);
 }
 

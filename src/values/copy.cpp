@@ -76,7 +76,7 @@ private:
         const auto* source = load<uint8_t*>(slot);
         auto* copy = static_cast<uint8_t*>(decoded_room(world_, room));
         memcpy(copy, source, used);
-        memset(copy + used, 0, room - used);
+        if (room > used) memset(copy + used, 0, room - used);
         store(slot, copy);
         const auto outer = std::exchange(toSource_, source - copy);
         inside(copy);
@@ -175,14 +175,9 @@ private:
             case Family::Arcs:
                 return own_arcs(value);
             case Family::Components:
-                for (const Component component : Components(value))
-                    if (component.present) own_held(component.value);
-                return;
-            case Family::Choice: {
-                const Alternative alternative = selected(value);
-                if (alternative.number && !removed(*alternative.field)) own_held(alternative.value);
-                return;
-            }
+                return own_components(value);
+            case Family::Choice:
+                return own_alternative(value);
             case Family::SetOf:
             case Family::SequenceOf:
                 return own_elements(value);
@@ -193,6 +188,16 @@ private:
             default:
                 return linked(value.type.record()) ? own_segments(value) : own_string(value);
         }
+    }
+
+    void own_components(const ValueRef& value) {
+        for (const Component component : Components(value))
+            if (component.present) own_held(component.value);
+    }
+
+    void own_alternative(const ValueRef& value) {
+        const Alternative alternative = selected(value);
+        if (alternative.number && !removed(*alternative.field)) own_held(alternative.value);
     }
 
     void own_real(const ValueRef& value) {
