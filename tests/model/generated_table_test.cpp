@@ -27,5 +27,42 @@ TEST(GeneratedTable, ListsTagsFromTheOutside) {
     EXPECT_EQ(tags_of(fixed_open_type(alternatives)), Tags{});
 }
 
+// "kind lower upper" of each constraint, in its list; nested lists in brackets.
+std::string constraints_of(const ControlTable& table, unsigned index, unsigned width) {
+    enum { Range = 3, Size = 6, PackedRange = 14, PackedLowerBound = 15, Extensible = 20 };
+    std::string text;
+    for (const ConstraintRecord* c = table.constraints + index;; ++c) {
+        text += std::to_string(c->kind);
+        const auto* bounds = static_cast<const uint8_t*>(c->operand.address);
+        if (c->kind == Size || c->kind == Extensible)
+            text += "[" + constraints_of(table, static_cast<unsigned>(c->operand.number), width) + "]";
+        if (c->kind == Range || c->kind == PackedRange || c->kind == PackedLowerBound)
+            text += " " + std::to_string(zeq_get_int(bounds, width));
+        if (c->kind == Range || c->kind == PackedRange)
+            text += " " + std::to_string(zeq_get_int(bounds + width, width));
+        if (c->op == 0) return text;
+        text += c->op == 5 ? "; " : ", ";
+    }
+}
+
+TEST(GeneratedTable, GivesBoundsToThePackedRulesAndToTheChecker) {
+    const struct {
+        Type type;
+        const char* constraints;
+    } kCases[] = {
+        {integer(-1, 7), "14 -1 7; 3 -1 7"},
+        {integer(-1, 7).extensible(), "14 -1 7; 20[3 -1 7]"},
+        {integer().at_least(1), "15 1; 3 1 2147483647"},
+        {octets().size(2, 5), "14 2 5; 6[3 2 5]"},
+        {sequence_of(integer(), Store::Linked).size(3).extensible(), "14 3 3; 6[20[3 3 3]]"},
+    };
+    for (const auto& [type, constraints] : kCases) {
+        TestWorld world({type});
+        const TypeRecord& record = world.type(type).record();
+        EXPECT_EQ(constraints_of(*world->controlTable, record.constraints, record.fieldWidth), constraints);
+        EXPECT_EQ(record.flags & 0x00C0, 0x00C0);
+    }
+}
+
 }  // namespace
 }  // namespace qorvun::test

@@ -1,6 +1,7 @@
 #include "support/control_table.h"
 
 #include <algorithm>
+#include <bit>
 #include <cstdlib>
 #include <limits>
 #include <stdexcept>
@@ -76,6 +77,18 @@ unsigned fixed_octets(const Bounds& range) {
         if (fits) return octets;
     }
     return 0;
+}
+
+// Bits of the offset from the lower bound, as the packed rules need them for HUGE INTEGERs; a range of
+// exactly 256 values has a number of its own.
+unsigned offset_bits(const Bounds& range) {
+    const uint64_t largest = range.upper - range.lower;
+    return range.open ? 0 : largest == 255 ? 256 : static_cast<unsigned>(std::bit_width(largest));
+}
+
+uint64_t number_sizes(const TypeSpec& spec) {
+    const uint64_t octets = spec.isExtensible ? 0 : fixed_octets(*spec.range);
+    return octets << 16 | (spec.kind == Kind::HugeInteger ? offset_bits(*spec.range) : 0);
 }
 
 }  // namespace
@@ -171,8 +184,7 @@ private:
             if (!spec.additionNames.empty()) r.flags |= 0x0800;
         }
         if (traits.family == Family::OpenType) add_open_type(spec, r);
-        if (traits.family == Family::Integer && spec.range && !spec.isExtensible)
-            r.count |= uint64_t{fixed_octets(*spec.range)} << 16;
+        if (spec.range) r.count |= number_sizes(spec);
         set_bound(spec, r);
         t.typeRecords_.push_back(r);
     }
@@ -201,6 +213,7 @@ private:
                 const bool isString = traits.family <= Family::CharString;
                 if (isString && hasSize && spec.size->lower == spec.size->upper && !spec.isExtensible)
                     r.flags |= 0x2000;
+                if (isString && spec.size && spec.isExtensible) r.flags |= 0x0400;
                 break;
             }
             case Family::HugeInteger:
