@@ -1,7 +1,6 @@
 // Composing messages: text, argument, the path to the value, the position in the input.
 #include "core/errors.h"
 
-#include <cctype>
 #include <cinttypes>
 #include <cstdarg>
 #include <cstdio>
