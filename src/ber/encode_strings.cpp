@@ -1,0 +1,232 @@
+// Strings of bits, octets and characters. Each comes down to one run of contents octets, which CER cuts into
+// segments when it is long (X.690 9.2); only BER with indefinite lengths shows the segments in which a value
+// is held.
+#include <algorithm>
+
+#include "ber/encoder.h"
+#include "model/utf8.h"
+#include "values/huge_integer.h"
+#include "values/oid_iri.h"
+#include "values/time_checks.h"
+
+namespace qorvun {
+
+namespace {
+
+constexpr uint64_t kCerSegment = 1000;        // contents octets
+constexpr uint64_t kLenientUtf8 = 0x4000000;  // compatibility flag
+constexpr uint64_t kUtf8String = 12, kUtcTime = 23, kGeneralizedTime = 24, kOidIri = 35, kRelativeOidIri = 36;
+
+std::string_view as_text(std::span<const uint8_t> octets) {
+    return {reinterpret_cast<const char*>(octets.data()), octets.size()};
+}
+std::span<const uint8_t> as_octets(std::string_view text) {
+    return {reinterpret_cast<const uint8_t*>(text.data()), text.size()};
+}
+
+uint64_t without_trailing_zeros(const uint8_t* octets, uint64_t bits) {
+    while (bits > 0) {
+        const uint8_t last = static_cast<uint8_t>(octets[(bits - 1) / 8] >> (7 - (bits - 1) % 8));
+        if (last) return bits - static_cast<uint64_t>(std::countr_zero(last));
+        bits = (bits - 1) / 8 * 8;
+    }
+    return 0;
+}
+
+}  // namespace
+
+void BerEncoder::check_size(const ValueRef& value, uint64_t count) {
+    if (count > size_limit(value, checking_)) fail(world_, Row::SizeExceeded, count);
+}
+
+// ---- octets and characters --------------------------------------------------------------------------------
+
+uint8_t* BerEncoder::encode_byt(const ValueRef& value, uint8_t* at) {
+    return write_octets(value.type, checked_octets(value), at);
+}
+
+std::span<const uint8_t> BerEncoder::checked_octets(const ValueRef& value) {
+    const TypeRecord& type = value.type.record();
+    const Kind kind = value.type.kind();
+    const StringView string = string_of(value);
+    if (string.count && !string.octets()) fail(world_, Row::NullPointerInValue);
+    check_size(value, string.count);
+
+    if (string.unit > 1) return wide_octets(value, string);
+    std::span<const uint8_t> octets(string.octets(), string.count);
+    if (kind == Kind::HugeInteger) return shortest_huge(value, octets);
+    if (kind == Kind::CharsPadded)
+        while (octets.size() > 1 && (octets.back() == ' ' || octets.back() == 0))
+            octets = octets.first(octets.size() - 1);
+
+    const bool isTimeText = kind == Kind::CharsTerminated &&
+                            (type.universalTag == kUtcTime || type.universalTag == kGeneralizedTime);
+    if (isTimeText && (checking_ || canonical_)) {
+        const auto timeType = static_cast<TimeType>(type.universalTag);
+        if (const auto scanned = check_time(world_, as_text(octets), timeType); scanned && canonical_) {
+            auto* room = static_cast<char*>(work_room(world_, octets.size() + kCanonicalTimeGrowth));
+            octets = as_octets({room, put_canonical_time(room, *scanned, timeType)});
+        }
+    } else if (checking_ && value.type.family() == Family::CharString) {
+        const bool strict = canonical_ || !(world_.record->compatibilityFlags & kLenientUtf8);
+        if (type.universalTag == kUtf8String && !octets.empty() &&
+            !zeqCheckUTF8String(octets.data(), octets.size(), strict))
+            fail(world_, Row::BadUtf8);
+        if (type.universalTag == kOidIri || type.universalTag == kRelativeOidIri)
+            _zeq_check_oid_iri(world_, as_text(octets), type.universalTag == kOidIri);
+    }
+    note([&] {
+        if (value.type.family() == Family::CharString)
+            return trace_characters(world_, as_text(octets).data(), octets.size());
+        if (value.type.family() == Family::EncodedOid)
+            return trace_encoded_oid(world_, octets, kind == Kind::RelativeOidEncoded);
+        return trace_octets(world_, octets);
+    });
+    return octets;
+}
+
+// Characters of two and four octets: big-endian, or UTF-8 when that is the type.
+std::span<const uint8_t> BerEncoder::wide_octets(const ValueRef& value, const StringView& characters) {
+    constexpr unsigned kLongestUtf8 = 6;
+    const bool toUtf8 = value.type->universalTag == kUtf8String;
+    size_t room;
+    if (__builtin_mul_overflow(characters.count, toUtf8 ? kLongestUtf8 : characters.unit, &room))
+        fail(world_, Row::OutOfMemory, characters.count);
+    auto* const octets = static_cast<uint8_t*>(work_room(world_, room));
+    uint8_t* end = octets;
+    const uint8_t* from = characters.octets();
+    for (uint64_t i = 0; i < characters.count; ++i, from += characters.unit) {
+        const auto code = static_cast<uint32_t>(zeq_get_uint(from, characters.unit));
+        if (toUtf8) {
+            const bool forbidden = (code >= 0xD800 && code <= 0xDFFF) || code == 0xFFFE || code == 0xFFFF;
+            const unsigned size = forbidden ? 0 : intToUTF8Char(end, code);
+            if (size == 0) fail(world_, Row::Utf8ConversionFailed, i);
+            end += size;
+        } else {
+            for (unsigned left = characters.unit; left-- > 0;)
+                *end++ = static_cast<uint8_t>(code >> (8 * left));
+        }
+    }
+    note([&] {
+        return trace_wide_characters(world_, characters.octets(), characters.count, characters.unit);
+    });
+    return {octets, end};
+}
+
+std::span<const uint8_t> BerEncoder::shortest_huge(const ValueRef& value, std::span<const uint8_t> octets) {
+    constexpr size_t kLongestHuge = 4096;
+    const bool isUnsigned = value.type->bound == 0;
+    if (octets.empty()) fail(world_, Row::ValueMisencoded);
+    octets = trim_huge(octets, isUnsigned);
+    if (isUnsigned && octets[0] & 0x80) {
+        auto* positive = static_cast<uint8_t*>(work_room(world_, octets.size() + 1));
+        positive[0] = 0;
+        std::ranges::copy(octets, positive + 1);
+        octets = {positive, octets.size() + 1};
+    }
+    if (octets.size() > kLongestHuge) fail(world_, Row::IntegerLengthTooLong, octets.size());
+    note([&] { return trace_octets(world_, octets); });
+    return octets;
+}
+
+uint8_t* BerEncoder::write_octets(const TypeRef& type, std::span<const uint8_t> octets, uint8_t* at) {
+    const bool canBeSegmented = type.family() != Family::HugeInteger && type.family() != Family::EncodedOid;
+    if (cer_ && octets.size() > kCerSegment && canBeSegmented)
+        return in_segments(type, octets.size(), kCerSegment, kOctetStringTag, at,
+                           [&](uint64_t first, uint64_t size, uint8_t* end) {
+                               return out_.write_before(end, octets.data() + first, size);
+                           });
+    if (indefinite_) at = end_levels(type, at, false);
+    at = out_.write_before(at, octets.data(), octets.size());
+    return begin_levels(type, at, octets.size(), false);
+}
+
+// A constructed string whose segments hold `each` units, the last one what is left.
+template <class Segment>
+uint8_t* BerEncoder::in_segments(const TypeRef& type, uint64_t total, uint64_t each, uint16_t tag,
+                                 uint8_t* at, Segment&& segment) {
+    return constructed(type, at, [&](uint8_t* end) {
+        for (uint64_t first = (total - 1) / each * each;; first -= each) {
+            const uint64_t before = out_.written(end);
+            end = segment(first, std::min(each, total - first), end);
+            const uint64_t size = out_.written(end) - before;
+            end = encode_tag(zeq_encode_length(out_.room_before(end, 12), size), tag, false);
+            if (first == 0) return end;
+        }
+    });
+}
+
+// ---- bits -------------------------------------------------------------------------------------------------
+
+uint8_t* BerEncoder::encode_bitt(const ValueRef& value, uint8_t* at) {
+    const StringView string = string_of(value);
+    if (string.count && !string.octets()) fail(world_, Row::NullPointerInValue);
+    check_size(value, string.count);
+    return write_bits(value.type, string.octets(), string.count, at);
+}
+
+uint8_t* BerEncoder::write_bits(const TypeRef& type, const uint8_t* octets, uint64_t bits, uint8_t* at) {
+    constexpr uint64_t kCerBits = 8 * (kCerSegment - 1);  // the unused-bits octet counts as contents
+    if (canonical_ && has_named_bits(type.record())) bits = without_trailing_zeros(octets, bits);
+    note([&] { return trace_bits(world_, {octets, (bits + 7) / 8}, -bits % 8); });
+    if (cer_ && bits > kCerBits)
+        return in_segments(type, bits, kCerBits, kBitStringTag, at,
+                           [&](uint64_t first, uint64_t count, uint8_t* end) {
+                               return encode_bit(octets + first / 8, count, end);
+                           });
+    if (indefinite_) at = end_levels(type, at, false);
+    at = encode_bit(octets, bits, at);
+    return begin_levels(type, at, (bits + 7) / 8 + 1, false);
+}
+
+// Contents octets of a BIT STRING (X.690 8.6.2): the number of unused bits, which are zero, then the bits.
+uint8_t* BerEncoder::encode_bit(const uint8_t* octets, uint64_t bits, uint8_t* at) {
+    const auto unused = static_cast<uint8_t>(-bits % 8);
+    const uint64_t whole = bits / 8;
+    if (unused) {
+        at = out_.room_before(at, 1);
+        *--at = static_cast<uint8_t>(octets[whole] & 0xFF << unused);
+    }
+    at = out_.write_before(at, octets, whole);
+    at = out_.room_before(at, 1);
+    *--at = unused;
+    return at;
+}
+
+// ---- strings held in segments -----------------------------------------------------------------------------
+
+uint8_t* BerEncoder::encode_segmented(const ValueRef& value, uint8_t* at) {
+    const TypeRef& type = value.type;
+    const bool isBits = type.family() == Family::BitString;
+    WorkVec<StringView> segments(world_);
+    uint64_t total = 0;
+    for (const StringView segment : Segments(value)) {
+        if (segment.count && !segment.octets()) fail(world_, Row::NullPointerInValue);
+        if (isBits && total % 8) fail(world_, Row::SegmentNotWholeOctets, segments.size());
+        total += segment.count;
+        segments.push_back(segment);
+    }
+    check_size(value, total);
+
+    if (indefinite_ && !cer_)
+        return constructed(type, at, [&](uint8_t* end) {
+            for (size_t i = segments.size(); i-- > 0;) {
+                const StringView& segment = segments[i];
+                const uint64_t before = out_.written(end);
+                end = isBits ? encode_bit(segment.octets(), segment.count, end)
+                             : out_.write_before(end, segment.octets(), segment.count);
+                const uint64_t size = out_.written(end) - before;
+                end = encode_tag(zeq_encode_length(out_.room_before(end, 12), size),
+                                 isBits ? kBitStringTag : kOctetStringTag, false);
+            }
+            return end;
+        });
+
+    auto* const joined = static_cast<uint8_t*>(work_room(world_, isBits ? (total + 7) / 8 : total));
+    uint8_t* end = joined;
+    for (const StringView& segment : segments)
+        end = std::copy_n(segment.octets(), segment.octet_count(), end);
+    return isBits ? write_bits(type, joined, total, at) : write_octets(type, {joined, total}, at);
+}
+
+}  // namespace qorvun

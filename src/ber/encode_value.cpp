@@ -1,0 +1,306 @@
+// Identifiers and lengths around every value, and the contents of the simple ones.
+#include <algorithm>
+
+#include "ber/encoder.h"
+#include "model/names.h"
+#include "values/iso_time.h"
+#include "values/object_identifier.h"
+#include "values/useful_time.h"
+
+namespace qorvun {
+
+BerEncoder::BerEncoder(World& world, Output& out, bool indefinite)
+    : world_(world),
+      out_(out),
+      schema_(world.schema),
+      indefinite_(indefinite),
+      der_(world.record->encodingRules == ZEQ_DER),
+      cer_(world.record->encodingRules == ZEQ_CER),
+      canonical_(der_ || cer_),
+      checking_(!(world.mode.callFlags & NOCONSTRAIN)),
+      plain_(!indefinite && !world.mode.tracing) {}
+
+uint8_t* BerEncoder::encode_type(const ValueRef& slot, uint8_t* at) {
+    Frame frame(world_, &slot.type.record());
+    const ValueRef value = slot.follow();
+    if (!value.place) fail(world_, Row::NullPointerInValue);
+    const TypeRef& type = value.type;
+
+    switch (type.traits().family) {
+        case Family::Integer:
+        case Family::Enumerated:
+        case Family::Boolean:
+        case Family::Null:
+        case Family::Real:
+        case Family::Arcs:
+        case Family::UsefulTime:
+        case Family::IsoTime: {
+            if (indefinite_) at = end_levels(type, at, false);
+            const uint64_t end = out_.written(at);
+            at = encode_contents(value, at);
+            return begin_levels(type, at, out_.written(at) - end, false);
+        }
+        case Family::OctetString:
+        case Family::CharString:
+        case Family::HugeInteger:
+        case Family::EncodedOid:
+            return type.traits().segment == Kind::Skipped ? encode_byt(value, at)
+                                                          : encode_segmented(value, at);
+        case Family::BitString:
+            return type.traits().segment == Kind::Skipped ? encode_bitt(value, at)
+                                                          : encode_segmented(value, at);
+        case Family::Components:
+            return encode_components(frame, value, at);
+        case Family::Choice:
+            return encode_choice(frame, value, at);
+        case Family::SetOf:
+        case Family::SequenceOf:
+            return encode_elements(frame, value, at);
+        case Family::Any:
+            return encode_any(value, at);
+        case Family::OpenType:
+            return encode_open_type(value, at);
+        case Family::Contained:
+            return encode_contained(value, at);
+        case Family::Unused:
+            break;
+    }
+    fail(world_, type->kind < kKindCount ? Row::NotImplemented : Row::ControlTableCorrupt);
+}
+
+// ---- identifiers and lengths ------------------------------------------------------------------------------
+
+uint8_t* BerEncoder::end_levels(const TypeRef& type, uint8_t* at, bool constructed, unsigned skipped,
+                                bool keepsLength) {
+    const size_t tags = type.tags().size();
+    size_t levels = tags - std::min<size_t>(skipped, tags);
+    if (levels && (keepsLength || (levels == tags && !constructed))) --levels;
+    at = out_.room_before(at, 2 * levels);
+    for (size_t i = 0; i < levels; ++i) {
+        *--at = 0;
+        *--at = 0;
+        if (world_.mode.tracing) trace_end_of_contents(level_ + static_cast<unsigned>(i));
+    }
+    return at;
+}
+
+Identifier identifier_of(World& world, std::span<const uint8_t> encoding) {
+    size_t size = 1;
+    unsigned number = encoding[0] & kLongForm;
+    if (number == kLongForm) {
+        number = 0;
+        do {
+            if (size == encoding.size()) fail(world, Row::ValueMisencoded);
+            if (number > 0x3FFF >> 7) fail(world, Row::TagTooLong, number);
+            number = number << 7 | (encoding[size] & 0x7F);
+        } while (encoding[size++] & 0x80);
+    }
+    return {static_cast<uint16_t>((encoding[0] >> 6) << 14 | number), (encoding[0] & kConstructed) != 0,
+            size};
+}
+
+uint8_t* BerEncoder::begin_all_levels(const TypeRef& type, uint8_t* at, uint64_t length, bool constructed,
+                                      unsigned skipped, bool keepsLength) {
+    constexpr size_t kLongestHeader = 12;
+    const std::span<const uint16_t> tags = type.tags();
+    const size_t written = tags.size() - std::min<size_t>(skipped, tags.size());
+    const uint64_t end = out_.written(at) - length;
+    at = out_.room_before(at, written * kLongestHeader);
+
+    WorkVec<TraceLevel> levels(world_, world_.mode.tracing ? written + 1 : 0);
+    for (size_t i = written; i-- > 0;) {
+        const bool wraps = i + 1 < tags.size() || constructed;
+        const bool indefinite = indefinite_ && wraps;
+        length = out_.written(at) - end;
+        if (keepsLength && i + 1 == written)
+            ;  // the stored encoding brings its own
+        else if (indefinite)
+            *--at = kIndefinite;
+        else
+            at = zeq_encode_length(at, length);
+        at = encode_tag(at, tags[i], wraps);
+        if (world_.mode.tracing)
+            levels.push_back({indefinite ? -1 : static_cast<int64_t>(length), tags[i], wraps});
+    }
+    if (world_.mode.tracing) {
+        std::ranges::reverse(levels);
+        trace_value(type, levels);
+    }
+    return at;
+}
+
+// ---- traces -----------------------------------------------------------------------------------------------
+
+void BerEncoder::trace_value(const TypeRef& type, std::span<const TraceLevel> levels) {
+    const ContextFrame& parent = *world_.call.errorContext->parent;
+    const bool isPdu = parent.kind == FrameKind::Root;
+    output_line(world_, {.fieldName = parent.child ? component_name(schema_, *parent.child) : nullptr,
+                         .fieldNumber = static_cast<uint32_t>(parent.number),
+                         .fieldKind = isPdu                                ? TraceFieldKind::Pdu
+                                      : parent.kind == FrameKind::Elements ? TraceFieldKind::Element
+                                                                           : TraceFieldKind::Component,
+                         .type = &type.record(),
+                         .nestedLevel = level_,
+                         .levels = levels,
+                         .text = text_});
+    text_ = nullptr;
+}
+
+void BerEncoder::trace_end_of_contents(unsigned level) {
+    output_line(world_, {.kind = TraceRecord::Kind::EndOfContents, .nestedLevel = level});
+}
+
+// ---- contents ---------------------------------------------------------------------------------------------
+
+uint8_t* BerEncoder::encode_contents(const ValueRef& value, uint8_t* at) {
+    switch (value.type.kind()) {
+        case Kind::Integer:
+        case Kind::Enumerated:
+            return encode_signed(value, at);
+        case Kind::UnsignedInteger:
+        case Kind::UnsignedEnumerated:
+            return encode_unsigned(value, at);
+        case Kind::Boolean: {
+            const bool isTrue = *value.place;
+            note([&] { return isTrue ? "TRUE" : "FALSE"; });
+            at = out_.room_before(at, 1);
+            *--at = isTrue ? 0xFF : 0;
+            return at;
+        }
+        case Kind::Null:
+            note([] { return "NULL"; });
+            return at;
+        case Kind::ArcsInline:
+        case Kind::ArcsLinked:
+        case Kind::ArcsPointer:
+            return encode_arcs(value, at);
+        case Kind::UtcTime:
+        case Kind::GeneralizedTime:
+            return encode_useful_time(value, at);
+        case Kind::Time:
+            return encode_iso_time(value, at);
+        default:
+            return encode_real(value, at);
+    }
+}
+
+// Eight octets are stored at once; the significant ones stand at their end.
+uint8_t* BerEncoder::encode_signed(const ValueRef& value, uint8_t* at) {
+    const int64_t number = zeq_get_int(value.place, value.type->fieldWidth);
+    note([&] { return trace_number(world_, number); });
+    at = out_.room_before(at, 8);
+    store(at - 8, __builtin_bswap64(static_cast<uint64_t>(number)));
+    const int significantBits = 64 - __builtin_clrsbll(number);
+    return at - (significantBits + 7) / 8;
+}
+
+uint8_t* BerEncoder::encode_unsigned(const ValueRef& value, uint8_t* at) {
+    const uint64_t number = zeq_get_uint(value.place, value.type->fieldWidth);
+    note([&] { return trace_number(world_, number); });
+    at = out_.room_before(at, 9);
+    at[-9] = 0;
+    store(at - 8, __builtin_bswap64(number));
+    const int significantBits = 65 - __builtin_clzll(number | 1);
+    return at - (significantBits + 7) / 8;
+}
+
+uint8_t* BerEncoder::encode_arcs(const ValueRef& value, uint8_t* at) {
+    enum Rule { kFirstArc, kSecondArc, kSeries, kTooLarge };
+    const Arcs arcs(value);
+    const uint64_t count = arcs.count();
+    if (count < 2) fail(world_, Row::BadOid, count);
+    check_size(value, count);
+
+    ArcRules rules;
+    uint64_t first = 0;
+    size_t size = 0;
+    for (const uint64_t arc : arcs) {
+        if (!rules.accept(arc)) fail(world_, Row::BadOid, static_cast<int>(rules.arcs()) - 1);
+        if (rules.arcs() == 1) {
+            first = arc;
+        } else if (rules.arcs() == 2) {
+            const WideArc joined = joined_arcs(first, arc);
+            if (joined > UINT64_MAX) fail(world_, Row::BadOid, static_cast<int>(kTooLarge));
+            size = subidentifier_size(static_cast<uint64_t>(joined));
+        } else {
+            size += subidentifier_size(arc);
+        }
+    }
+
+    at = out_.room_before(at, size) - size;
+    uint8_t* next = at;
+    size_t position = 0;
+    for (const uint64_t arc : arcs) {
+        if (position == 1) next = write_subidentifier(first * 40 + arc, next);
+        if (position > 1) next = write_subidentifier(arc, next);
+        ++position;
+    }
+    note([&] { return trace_encoded_oid(world_, {at, size}, false); });
+    return at;
+}
+
+uint8_t* BerEncoder::encode_useful_time(const ValueRef& value, uint8_t* at) {
+    constexpr uint64_t kDropUtcSeconds = 0x4, kDropGeneralizedSeconds = 0x2;  // compatibility flags
+    const bool isUtc = value.type.kind() == Kind::UtcTime;
+    const TimeType type = isUtc ? TimeType::Utc : TimeType::Generalized;
+    auto time = load<TimeStruct>(value.place);
+    if (checking_ || canonical_)
+        if (const TimeFault fault = range_fault(time, type)) fail(world_, fault.row, fault.value);
+    if (canonical_) move_to_utc(time, type);
+
+    const uint64_t older = isUtc ? kDropUtcSeconds : kDropGeneralizedSeconds;
+    const bool dropSeconds = !canonical_ || (der_ && world_.record->compatibilityFlags & older);
+    char text[kLongestTime];
+    const char* const end = put_time(text, time, type, dropSeconds);
+    if (!end) fail(world_, Row::TimeOutOfRange);
+    const auto size = static_cast<size_t>(end - text);
+    note([&] { return trace_characters(world_, text, size); });
+    return out_.write_before(at, text, size);
+}
+
+namespace {
+
+// What the encoding leaves out of a TIME text (X.690 8.26): the separators that always stand at the same
+// place.
+struct IsoLayout {
+    uint64_t tag;
+    std::string_view pattern;  // digits are '0'
+};
+constexpr IsoLayout kIsoLayouts[] = {{31, "0000-00-00"}, {32, "00:00:00"}, {33, "0000-00-00T00:00:00"}};
+
+}  // namespace
+
+uint8_t* BerEncoder::encode_iso_time(const ValueRef& value, uint8_t* at) {
+    const StringView stored = string_of(value);
+    std::string_view text(reinterpret_cast<const char*>(stored.octets()), stored.count);
+    if (canonical_) {
+        IsoTime time;
+        if (!read_iso_time(text, time)) fail(world_, Row::TimeOutOfRange);
+        make_canonical(time);
+        auto* room = static_cast<char*>(work_room(world_, longest_text(time)));
+        text = {room, put_iso_time(room, time)};
+    }
+    note([&] { return trace_characters(world_, text.data(), text.size()); });
+
+    constexpr uint64_t kDuration = 34;
+    const uint64_t tag = value.type->universalTag;
+    if (tag == kDuration) {
+        if (!text.starts_with('P')) fail(world_, Row::TimeOutOfRange);
+        text.remove_prefix(1);
+    }
+    const auto* layout = std::ranges::find(kIsoLayouts, tag, &IsoLayout::tag);
+    if (layout == std::end(kIsoLayouts)) return out_.write_before(at, text.data(), text.size());
+
+    if (text.size() < layout->pattern.size()) fail(world_, Row::TimeOutOfRange);
+    char digits[14];
+    size_t count = 0;
+    for (size_t i = 0; i < layout->pattern.size(); ++i) {
+        if (layout->pattern[i] == '0')
+            digits[count++] = text[i];
+        else if (text[i] != layout->pattern[i])
+            fail(world_, Row::TimeOutOfRange);
+    }
+    return out_.write_before(at, digits, count);
+}
+
+}  // namespace qorvun

@@ -1,0 +1,136 @@
+// The BER, DER and CER encoder. We write from the end of the output towards its start, so every length is
+// known when its turn comes and no value is measured before it is written. Components are visited last to
+// first.
+//
+// Each writer gets the position in front of which its octets belong, and returns the one in front of which
+// the next belong; so the position stays in a register. The three rules differ in a few decisions only:
+//
+//                                     BER                       DER              CER
+//   length of constructed values      as flags and type ask     definite         indefinite
+//   strings                           one piece                 one piece        1000-octet segments
+//   DEFAULT values, named zero bits   kept                      left out         left out
+//   SET, SET OF                       as stored                 sorted           SET OF sorted
+#pragma once
+
+#include "ber/tags.h"
+#include "core/frame.h"
+#include "core/output.h"
+#include "model/value.h"
+#include "trace/trace.h"
+#include "values/real_special.h"
+
+namespace qorvun {
+
+// What a stored encoding begins with.
+struct Identifier {
+    uint16_t tag;
+    bool constructed;
+    size_t size;
+};
+Identifier identifier_of(World& world, std::span<const uint8_t> encoding);
+
+class BerEncoder {
+public:
+    BerEncoder(World& world, Output& out, bool indefinite);
+
+    // The complete encoding of a value: identifiers, lengths, contents.
+    uint8_t* encode_type(const ValueRef& slot, uint8_t* at);
+
+private:
+    // ---- identifiers and lengths
+
+    // An indefinite length ends with two zero octets for each constructed level, which come first here.
+    uint8_t* end_levels(const TypeRef& type, uint8_t* at, bool constructed, unsigned skipped = 0,
+                        bool keepsLength = false);
+
+    // Lengths and identifiers of all the type's tags, around contents of the given length.
+    uint8_t* begin_levels(const TypeRef& type, uint8_t* at, uint64_t length, bool constructed) {
+        const uint16_t* const tags = schema_.table->tagTable + type->tags;
+        if (tags[0] == 1 && length < 0x80 && tag_number(tags[1]) < kLongForm && plain_) [[likely]] {
+            at = out_.room_before(at, 2);
+            at[-1] = static_cast<uint8_t>(length);
+            at[-2] = first_octet(tags[1], constructed);
+            return at - 2;
+        }
+        return begin_all_levels(type, at, length, constructed);
+    }
+    uint8_t* begin_all_levels(const TypeRef& type, uint8_t* at, uint64_t length, bool constructed,
+                              unsigned skipped = 0, bool keepsLength = false);
+
+    // Frames a value whose contents a writer puts in front of the position it gets.
+    template <class Contents>
+    uint8_t* constructed(const TypeRef& type, uint8_t* at, Contents&& contents) {
+        if (indefinite_) at = end_levels(type, at, true);
+        const uint64_t end = out_.written(at);
+        const unsigned level = level_;
+        if (!plain_) level_ += levels_of(type);
+        at = contents(at);
+        level_ = level;
+        return begin_levels(type, at, out_.written(at) - end, true);
+    }
+
+    // ---- contents
+
+    uint8_t* encode_contents(const ValueRef& value, uint8_t* at);
+    uint8_t* encode_signed(const ValueRef& value, uint8_t* at);
+    uint8_t* encode_unsigned(const ValueRef& value, uint8_t* at);
+    uint8_t* encode_arcs(const ValueRef& value, uint8_t* at);
+    uint8_t* encode_useful_time(const ValueRef& value, uint8_t* at);
+    uint8_t* encode_iso_time(const ValueRef& value, uint8_t* at);
+    uint8_t* encode_real(const ValueRef& value, uint8_t* at);
+    uint8_t* encode_special(RealSpecial special, uint8_t* at);
+    template <class Float>
+    uint8_t* encode_binary(Float value, uint8_t* at);
+    uint8_t* encode_decimal(const char* text, uint8_t* at);
+
+    uint8_t* encode_byt(const ValueRef& value, uint8_t* at);
+    uint8_t* encode_bitt(const ValueRef& value, uint8_t* at);
+    uint8_t* encode_segmented(const ValueRef& value, uint8_t* at);
+    uint8_t* write_octets(const TypeRef& type, std::span<const uint8_t> octets, uint8_t* at);
+    uint8_t* write_bits(const TypeRef& type, const uint8_t* octets, uint64_t bits, uint8_t* at);
+    uint8_t* encode_bit(const uint8_t* octets, uint64_t bits, uint8_t* at);
+    template <class Segment>
+    uint8_t* in_segments(const TypeRef& type, uint64_t total, uint64_t each, uint16_t tag, uint8_t* at,
+                         Segment&& segment);
+    std::span<const uint8_t> checked_octets(const ValueRef& value);
+    std::span<const uint8_t> wide_octets(const ValueRef& value, const StringView& characters);
+    std::span<const uint8_t> shortest_huge(const ValueRef& value, std::span<const uint8_t> octets);
+    void check_size(const ValueRef& value, uint64_t count);
+
+    uint8_t* encode_components(Frame& frame, const ValueRef& value, uint8_t* at);
+    uint8_t* encode_component(const ValueRef& value, const Component& component, uint8_t* at);
+    uint8_t* encode_choice(Frame& frame, const ValueRef& value, uint8_t* at);
+    uint8_t* encode_elements(Frame& frame, const ValueRef& value, uint8_t* at);
+
+    uint8_t* encode_any(const ValueRef& value, uint8_t* at);
+    uint8_t* encode_open_type(const ValueRef& value, uint8_t* at);
+    uint8_t* encode_fixed_open_type(const ValueRef& value, uint8_t* at);
+    uint8_t* encode_contained(const ValueRef& value, uint8_t* at);
+    uint8_t* write_stored(std::span<const uint8_t> encoding, uint8_t* at);
+    uint8_t* relay(std::span<const DataBuffer> kept, uint8_t* at);
+
+    // ---- traces
+
+    static unsigned levels_of(const TypeRef& type) { return std::max<unsigned>(1, type.tags().size()); }
+    void trace_value(const TypeRef& type, std::span<const TraceLevel> levels);
+    void trace_end_of_contents(unsigned level);
+    template <class Text>
+    void note(Text&& text) {
+        if (world_.mode.tracing) [[unlikely]]
+            text_ = text();
+    }
+
+    World& world_;
+    Output& out_;
+    const Schema& schema_;
+    const bool indefinite_;
+    const bool der_;
+    const bool cer_;
+    const bool canonical_;
+    const bool checking_;         // constraints
+    const bool plain_;            // neither indefinite lengths nor traces: the short way round
+    unsigned level_ = 0;          // of trace lines
+    const char* text_ = nullptr;  // of the value whose trace line comes next
+};
+
+}  // namespace qorvun
