@@ -35,14 +35,15 @@ public:
             if (counting_) return count(at, size);
             at = grow(at, size);
         }
-        return static_cast<uint8_t*>(memcpy(at - size, octets, size));
+        if (size) memcpy(at - size, octets, size);
+        return at - size;
     }
     uint8_t* write_behind(uint8_t* at, const void* octets, size_t size) {
         if (size > static_cast<size_t>(end_ - at)) {
             if (counting_) return count(at, size);
             at = grow(at, size);
         }
-        memcpy(at, octets, size);
+        if (size) memcpy(at, octets, size);
         return at + size;
     }
 
