@@ -20,13 +20,13 @@ int zeqBerDecodeOpenType(ZeqGlobal* record, int* pdunum, uint8_t** address, uint
     return code;
 }
 
-// The pointer only tells that REAL values are linked.
+// The pointers only tell that REAL values are linked.
 void real_is_linked() {}
 
 }  // namespace
 
 void zeqLinkBer(ZeqGlobal* record) {
-    world_of(record)->linked(Coder::Ber).decode = zeqBerDecode;
+    world_of(record)->linked(Coder::Ber) = {zeqBerEncode, zeqBerDecode};
     zeqPrintBerValueFp = zeqPrintBerValue;
     zeqBerDecodeOpenTypeFp = zeqBerDecodeOpenType;
 }
@@ -40,5 +40,6 @@ void zeqLinkCer(ZeqGlobal* record) {
 }
 
 void zeqLinkBerReal(ZeqGlobal*) {
+    zeqBerEncRealFp = real_is_linked;
     zeqBerDecRealFp = real_is_linked;
 }

@@ -37,7 +37,7 @@ const uint8_t* BerDecoder::skip_unknown(const uint8_t* start, const Header& head
 // What an ANY or open type holds begins behind the type's own tags, or with the identifier that was read when
 // it has none. Behind tags it must be the only value.
 BerDecoder::Joined BerDecoder::whole_encoding(const TypeRef& type, const uint8_t* at, const Extent& extent) {
-    if (type.tags().empty()) {
+    if (own_tags(world_, type).empty()) {
         const uint8_t* const behind = skip_type(at, extent);
         return {{position_, behind}, behind};
     }
@@ -99,7 +99,7 @@ const uint8_t* BerDecoder::decode_opened(const ValueRef& openType, int pdunum, F
     if (type.kind() != Kind::OpenType && replaces_tag(type.record())) {
         Frame contents(world_, &contained.record());
         at = decode_tagged(slot, contents, 1, at, extent);
-    } else if (type.tags().empty()) {
+    } else if (own_tags(world_, type).empty()) {
         at = decode_whole(slot, position_, {at, extent});
     } else {
         require_constructed(extent);

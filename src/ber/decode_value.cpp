@@ -113,7 +113,7 @@ const uint8_t* BerDecoder::decode_value(const ValueSlot& slot, const uint8_t* st
 // EXPLICIT tags: each but the innermost holds exactly one value, which begins with the next one.
 const uint8_t* BerDecoder::decode_tagged(const ValueSlot& slot, Frame& frame, size_t tag, const uint8_t* at,
                                          Extent extent) {
-    const std::span<const uint16_t> tags = slot.type.tags();
+    const std::span<const uint16_t> tags = own_tags(world_, slot.type);
     if (tag >= tags.size()) return decode_contents(slot, frame, at, extent);
     require_constructed(extent);
     const Header inner = read_header(at, extent.end);

@@ -41,38 +41,33 @@ uint8_t* BerEncoder::encode_open_type(const ValueRef& value, uint8_t* at) {
     });
 }
 
-// The contained type is fixed; its encoding brings its own tags, and the open type's tag list ends with them.
-// When the innermost own tag stands in place of the encoding's outermost one, only length and contents are
-// taken from it.
+// What it holds brings its own tags. When the innermost own tag stands in place of the encoding's outermost
+// one, only length and contents are taken from there.
 uint8_t* BerEncoder::encode_fixed_open_type(const ValueRef& value, uint8_t* at) {
     const TypeRef& type = value.type;
+    const bool replaces = replaces_tag(type.record());
     const OpenTypeRef open(value);
-    const bool hasEncoding = open.encoding() && open.length();
-    const TypeRef contained = find_pdu(world_, type->first);
-    if (!contained) fail(world_, Row::OpenTypePduOutOfRange, type->first);
-
-    if (!hasEncoding) {
+    if (!open.encoding() || !open.length()) {
         if (!(world_.record->encodingFlags & IGNORE_DEFER_DECODING))
-            fail(world_, indefinite_ && replaces_tag(type.record()) ? Row::OpenTypeEmpty
-                                                                    : Row::DeferredWithoutLength);
+            fail(world_, indefinite_ && replaces ? Row::OpenTypeEmpty : Row::DeferredWithoutLength);
         if (!open.decoded()) fail(world_, Row::NullPointerInValue);
-        // The decoded value under the open type's own tags.
-        TypeRecord* const retagged = new_work<TypeRecord>(world_, contained.record());
+        const TypeRef contained = find_pdu(world_, type->first);
+        if (!contained) fail(world_, Row::OpenTypePduOutOfRange, type->first);
+        auto* const retagged = new_work<TypeRecord>(world_, contained.record());
         retagged->tags = type->tags;
         return encode_type({TypeRef(schema_, retagged), open.decoded()}, at);
     }
 
     std::span<const uint8_t> encoding(open.encoding(), open.length());
-    const bool replaced = replaces_tag(type.record());
-    const auto containedTags = static_cast<unsigned>(contained.tags().size());
-    const unsigned skipped = containedTags - (replaced && containedTags ? 1 : 0);
-    const bool isConstructed = encoding[0] & kConstructed;
-    if (replaced) encoding = encoding.subspan(identifier_of(world_, encoding).size);
-
-    if (indefinite_) at = end_levels(type, at, isConstructed, skipped, replaced);
-    const uint64_t end = out_.written(at);
+    bool isConstructed = true;
+    if (replaces) {
+        const Identifier identifier = identifier_of(world_, encoding);
+        isConstructed = identifier.constructed;
+        encoding = encoding.subspan(identifier.size);
+    }
+    if (indefinite_) at = end_levels(type, at, isConstructed, replaces);
     at = write_stored(encoding, at);
-    return begin_all_levels(type, at, out_.written(at) - end, isConstructed, skipped, replaced);
+    return begin_all_levels(type, at, encoding.size(), isConstructed, replaces);
 }
 
 uint8_t* BerEncoder::encode_contained(const ValueRef& value, uint8_t* at) {

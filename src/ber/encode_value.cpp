@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "ber/encoder.h"
+#include "ber/iso_layout.h"
 #include "model/names.h"
 #include "values/iso_time.h"
 #include "values/object_identifier.h"
@@ -70,11 +71,9 @@ uint8_t* BerEncoder::encode_type(const ValueRef& slot, uint8_t* at) {
 
 // ---- identifiers and lengths ------------------------------------------------------------------------------
 
-uint8_t* BerEncoder::end_levels(const TypeRef& type, uint8_t* at, bool constructed, unsigned skipped,
-                                bool keepsLength) {
-    const size_t tags = type.tags().size();
-    size_t levels = tags - std::min<size_t>(skipped, tags);
-    if (levels && (keepsLength || (levels == tags && !constructed))) --levels;
+uint8_t* BerEncoder::end_levels(const TypeRef& type, uint8_t* at, bool constructed, bool keepsLength) {
+    size_t levels = own_tags(world_, type).size();
+    if (levels && (keepsLength || !constructed)) --levels;
     at = out_.room_before(at, 2 * levels);
     for (size_t i = 0; i < levels; ++i) {
         *--at = 0;
@@ -100,19 +99,18 @@ Identifier identifier_of(World& world, std::span<const uint8_t> encoding) {
 }
 
 uint8_t* BerEncoder::begin_all_levels(const TypeRef& type, uint8_t* at, uint64_t length, bool constructed,
-                                      unsigned skipped, bool keepsLength) {
+                                      bool keepsLength) {
     constexpr size_t kLongestHeader = 12;
-    const std::span<const uint16_t> tags = type.tags();
-    const size_t written = tags.size() - std::min<size_t>(skipped, tags.size());
+    const std::span<const uint16_t> tags = own_tags(world_, type);
     const uint64_t end = out_.written(at) - length;
-    at = out_.room_before(at, written * kLongestHeader);
+    at = out_.room_before(at, tags.size() * kLongestHeader);
 
-    WorkVec<TraceLevel> levels(world_, world_.mode.tracing ? written + 1 : 0);
-    for (size_t i = written; i-- > 0;) {
+    WorkVec<TraceLevel> levels(world_, world_.mode.tracing ? tags.size() + 1 : 0);
+    for (size_t i = tags.size(); i-- > 0;) {
         const bool wraps = i + 1 < tags.size() || constructed;
         const bool indefinite = indefinite_ && wraps;
         length = out_.written(at) - end;
-        if (keepsLength && i + 1 == written)
+        if (keepsLength && i + 1 == tags.size())
             ;  // the stored encoding brings its own
         else if (indefinite)
             *--at = kIndefinite;
@@ -258,18 +256,6 @@ uint8_t* BerEncoder::encode_useful_time(const ValueRef& value, uint8_t* at) {
     return out_.write_before(at, text, size);
 }
 
-namespace {
-
-// What the encoding leaves out of a TIME text (X.690 8.26): the separators that always stand at the same
-// place.
-struct IsoLayout {
-    uint64_t tag;
-    std::string_view pattern;  // digits are '0'
-};
-constexpr IsoLayout kIsoLayouts[] = {{31, "0000-00-00"}, {32, "00:00:00"}, {33, "0000-00-00T00:00:00"}};
-
-}  // namespace
-
 uint8_t* BerEncoder::encode_iso_time(const ValueRef& value, uint8_t* at) {
     const StringView stored = string_of(value);
     std::string_view text(reinterpret_cast<const char*>(stored.octets()), stored.count);
@@ -282,22 +268,21 @@ uint8_t* BerEncoder::encode_iso_time(const ValueRef& value, uint8_t* at) {
     }
     note([&] { return trace_characters(world_, text.data(), text.size()); });
 
-    constexpr uint64_t kDuration = 34;
     const uint64_t tag = value.type->universalTag;
-    if (tag == kDuration) {
+    if (tag == kDurationTag) {
         if (!text.starts_with('P')) fail(world_, Row::TimeOutOfRange);
         text.remove_prefix(1);
     }
-    const auto* layout = std::ranges::find(kIsoLayouts, tag, &IsoLayout::tag);
-    if (layout == std::end(kIsoLayouts)) return out_.write_before(at, text.data(), text.size());
+    const std::string_view pattern = iso_pattern(tag);
+    if (pattern.empty()) return out_.write_before(at, text.data(), text.size());
 
-    if (text.size() < layout->pattern.size()) fail(world_, Row::TimeOutOfRange);
+    if (text.size() < pattern.size()) fail(world_, Row::TimeOutOfRange);
     char digits[14];
     size_t count = 0;
-    for (size_t i = 0; i < layout->pattern.size(); ++i) {
-        if (layout->pattern[i] == '0')
+    for (size_t i = 0; i < pattern.size(); ++i) {
+        if (pattern[i] == '0')
             digits[count++] = text[i];
-        else if (text[i] != layout->pattern[i])
+        else if (text[i] != pattern[i])
             fail(world_, Row::TimeOutOfRange);
     }
     return out_.write_before(at, digits, count);

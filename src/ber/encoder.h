@@ -40,8 +40,7 @@ private:
     // ---- identifiers and lengths
 
     // An indefinite length ends with two zero octets for each constructed level, which come first here.
-    uint8_t* end_levels(const TypeRef& type, uint8_t* at, bool constructed, unsigned skipped = 0,
-                        bool keepsLength = false);
+    uint8_t* end_levels(const TypeRef& type, uint8_t* at, bool constructed, bool keepsLength = false);
 
     // Lengths and identifiers of all the type's tags, around contents of the given length.
     uint8_t* begin_levels(const TypeRef& type, uint8_t* at, uint64_t length, bool constructed) {
@@ -55,7 +54,7 @@ private:
         return begin_all_levels(type, at, length, constructed);
     }
     uint8_t* begin_all_levels(const TypeRef& type, uint8_t* at, uint64_t length, bool constructed,
-                              unsigned skipped = 0, bool keepsLength = false);
+                              bool keepsLength = false);
 
     // Frames a value whose contents a writer puts in front of the position it gets.
     template <class Contents>

@@ -9,6 +9,8 @@
 
 namespace qorvun {
 
+struct World;
+
 constexpr uint16_t universal(unsigned number) {
     return static_cast<uint16_t>(number);
 }
@@ -54,6 +56,10 @@ inline uint8_t* zeq_encode_length(uint8_t* at, uint64_t length) {
     *--at = static_cast<uint8_t>(0x80 | octets);
     return at;
 }
+
+// The tags that a value itself has. The tag list of a fixed open type goes on with those of what it holds,
+// which the stored encoding brings along.
+std::span<const uint16_t> own_tags(const World& world, const TypeRef& type);
 
 // Whether the contents of a kind are other values. Strings may also be constructed, when they are segmented.
 inline bool constructed_kind(Kind kind) {

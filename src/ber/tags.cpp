@@ -1,0 +1,18 @@
+#include "ber/tags.h"
+
+#include <algorithm>
+
+#include "core/call.h"
+
+namespace qorvun {
+
+std::span<const uint16_t> own_tags(const World& world, const TypeRef& type) {
+    const std::span<const uint16_t> tags = type.tags();
+    if (type.kind() != Kind::OpenTypeFixed && type.kind() != Kind::OpenTypeFixedExtra) return tags;
+    const TypeRef contained = find_pdu(world, type->first, true);
+    size_t held = contained ? contained.tags().size() : 0;
+    if (held && replaces_tag(type.record())) --held;
+    return tags.first(tags.size() - std::min(held, tags.size()));
+}
+
+}  // namespace qorvun
