@@ -4,7 +4,7 @@
 #include <span>
 
 #include "core/world.h"
-#include "present/characters.h"
+#include "present/notation.h"
 #include "present/print_out.h"
 #include "qorvun/present.h"
 
@@ -12,16 +12,11 @@ using namespace qorvun;
 
 namespace {
 
-void print_octet(PrintOut& out, uint8_t octet) {
-    out.add(kHexDigits[octet >> 4]);
-    out.add(kHexDigits[octet & 15]);
-}
-
 // "01020304 05060708 ", 32 octets to a line
 void print_compact(PrintOut& out, std::span<const uint8_t> octets) {
     size_t count = 0;
     for (const uint8_t octet : octets) {
-        print_octet(out, octet);
+        add_octet(out, octet);
         if (++count % 32 == 0)
             out.add('\n');
         else if (count % 4 == 0)
@@ -42,7 +37,7 @@ void print_with_offsets(PrintOut& out, std::span<const uint8_t> octets) {
         size_t column = 0;
         for (size_t i = 0; i < row.size(); ++i, column += 2) {
             if (i != 0 && i % 2 == 0) out.add(' '), ++column;
-            print_octet(out, row[i]);
+            add_octet(out, row[i]);
         }
         out.add(kCharacterColumn - column, ' ');
         for (const uint8_t octet : row) out.add(printable_or(octet, '.'));

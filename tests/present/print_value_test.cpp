@@ -107,6 +107,23 @@ TEST(PrintedValue, NamesBitsWhenAllThatAreSetHaveNames) {
     EXPECT_EQ(print({bits()}, "'00'B"), "'00'B");
 }
 
+// In place of their positions, the table may have a bitmap of those without a name.
+TEST(PrintedValue, NamesBitsByABitmap) {
+    const Type type = bits({{"a", 0}, {"c", 2}, {"j", 9}});
+    TestWorld world({type});
+    ControlTable* const table = world.table();
+    const unsigned list = world.type(type)->first;
+    std::vector<Slot> slots(table->slots, table->slots + list + 5);
+    const uint8_t map[] = {0x5F, 0xBF};
+    slots[list] = {.number = 3 | sizeof map << 16};
+    slots[list + 1] = {.address = map};
+    table->slots = slots.data();
+    const auto text = [&](const char* value) { return print(world, world.make(type, value)); };
+    EXPECT_EQ(text("'1010000001'B"), "value <anonymous> ::= { a, c, j }\n");
+    EXPECT_EQ(text("'11'B"), "value <anonymous> ::= '11'B\n");
+    EXPECT_EQ(text("'00000000000000001'B"), "value <anonymous> ::= '00000000 00000000 1'B\n");
+}
+
 // Of wide characters, opening quotation marks count; of bits in segments, the blanks between groups do.
 TEST(PrintedValue, IsCutAtTheLineWidth) {
     const std::string octets20 = "'" + std::string(40, 'A') + "'H";
@@ -201,6 +218,19 @@ TEST(PrintedStructure, LeavesOutWhatIsAbsent) {
                                     {"c", integer(), default_("7")}});
     EXPECT_EQ(print({type}, "{}"), "\n{\n}");
     EXPECT_EQ(print({type}, "{b '41'H, c 1}"), "\n{\n  b '41'H,\n  c 1\n}");
+}
+
+TEST(PrintedStructure, LeavesOutUnknownExtensions) {
+    const auto text = [](const Type& type, const char* value) {
+        TestWorld world({type}, {.relaySafe = true});
+        return print(world, world.make(type, value));
+    };
+    EXPECT_EQ(text(sequence("Rec", {{"a", null()}, {"b", null(), addition}}),
+                   "{a NULL, b NULL, unknown {bits '1'B, encodings {'0500'H}}}"),
+              "value Rec ::= \n{\n  a NULL,\n  b NULL\n}\n");
+    EXPECT_EQ(text(choice("Choice", {{"a", null()}, {"b", null(), addition}}),
+                   "unknown : {tag 5, encoding '0500'H}"),
+              "value Choice ::= <unknown>\n");
 }
 
 TEST(PrintedStructure, OpensOnALineOfItsOwnUnlessItIsAnElement) {
