@@ -1,4 +1,5 @@
 // What generated code calls when it was built for BER, DER or CER.
+#include "api/link_real.h"
 #include "core/restore.h"
 #include "core/world.h"
 #include "qorvun/link.h"
@@ -39,7 +40,8 @@ void zeqLinkCer(ZeqGlobal* record) {
     world_of(record)->cerLinked = true;
 }
 
-void zeqLinkBerReal(ZeqGlobal*) {
+void zeqLinkBerReal(ZeqGlobal* record) {
     zeqBerEncRealFp = real_is_linked;
     zeqBerDecRealFp = real_is_linked;
+    link_real_texts(*world_of(record));
 }

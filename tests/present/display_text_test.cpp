@@ -18,12 +18,8 @@ std::string take_text(ZeqGlobal* world, char* text) {
     return result;
 }
 
-void link_real(ZeqGlobal* world) {
-    world_of(world)->floatDisplayFn = GetDisplayValueOfFloatType;
-}
-
 std::string display_text(const Type& type, const std::string& value) {
-    TestWorld world({type}, {.links = {link_real}});
+    TestWorld world({type}, {.links = {zeqLinkBerReal}});
     auto* const record = const_cast<TypeRecord*>(&world.type(type).record());
     return take_text(world, GetDisplayValueOfSimpleType(world, record, world.make(type, value)));
 }

@@ -3,6 +3,7 @@
 
 #include <sys/mman.h>
 
+#include "qorvun/link.h"
 #include "qorvun/present.h"
 #include "qorvun/variables.h"
 #include "support/printed.h"
@@ -11,17 +12,13 @@
 namespace qorvun::test {
 namespace {
 
-void link_real(ZeqGlobal*) {
-    zeqPrintRealFp = zeqPrintReal;
-}
-
 std::string print(TestWorld& world, void* value) {
     return printed(world, [&] { EXPECT_EQ(zeqPrintPDU(world, 1, value), 0); });
 }
 
 // Without the heading and the last line break.
 std::string print(const std::vector<Type>& pdus, const std::string& value, int64_t width = 35) {
-    TestWorld world(pdus, {.links = {link_real}});
+    TestWorld world(pdus, {.links = {zeqLinkBerReal}});
     world->lineWidth = width;
     const std::string text = print(world, world.make(pdus.front(), value));
     const std::string_view heading = "value <anonymous> ::= ";
