@@ -104,9 +104,10 @@ void BerDecoder::trace_skipped(const uint8_t* start) {
 }
 
 void BerDecoder::trace_end_of_contents(size_t level) {
-    const unsigned depth = depth_of(world_, *world_.call.errorContext);
+    const ContextFrame& frame = *world_.call.errorContext;
+    if (level == kInnermost) level = levels_of(world_, frame) - 1;
     output_line(world_, {.kind = TraceRecord::Kind::EndOfContents,
-                         .nestedLevel = depth + static_cast<unsigned>(level),
+                         .nestedLevel = depth_of(world_, frame) + static_cast<unsigned>(level),
                          .levels = {}});
 }
 

@@ -56,7 +56,8 @@ private:
         if (extent.is(Form::Primitive)) fail(world_, Row::ConstructedExpected);
     }
     // Behind a constructed value that has no more contents. `level` counts from the value's first identifier.
-    const uint8_t* close_level(const uint8_t* at, const Extent& extent, size_t level = 0) {
+    static constexpr size_t kInnermost = SIZE_MAX;
+    const uint8_t* close_level(const uint8_t* at, const Extent& extent, size_t level = kInnermost) {
         if (!extent.is(Form::Indefinite)) return at;
         if (world_.mode.tracing) trace_end_of_contents(level);
         return at + 2;

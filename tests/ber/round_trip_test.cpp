@@ -1,0 +1,112 @@
+// The same value gives the same octets from every stored form, and comes back from them into each.
+#include "ber/decode_cases.h"
+#include "support/codec_trials.h"
+#include "support/printed.h"
+
+namespace qorvun::test {
+namespace {
+
+struct Everywhere {
+    const char* what;
+    Type type;
+    const char* value;
+    const char* der;
+    const char* cer = nullptr;  // as DER when not given
+};
+
+const std::vector<Everywhere> kValues = {
+    {"INTEGER", integer(), "-129", "02 02 FF 7F"},
+    {"BIT STRING", bits().size(0, 20), "'0110111001011101'B", "03 03 00 6E 5D"},
+    {"OCTET STRING", octets().size(0, 8), "'4A6F6E6573'H", "04 05 4A 6F 6E 65 73"},
+    {"empty OCTET STRING", octets().size(0, 8), "''H", "04 00"},
+    {"VisibleString", visible().size(0, 8), "\"Jones\"", "1A 05 4A 6F 6E 65 73"},
+    {"BMPString", bmp(), "\"AB\"", "1E 04 00 41 00 42"},
+    {"OBJECT IDENTIFIER", oid(), "{2 100 3}", "06 03 81 34 03"},
+    {"SEQUENCE OF", sequence_of(integer()).size(0, 4), "{1, 2, 3}", "30 09 02 01 01 02 01 02 02 01 03",
+     "30 80 02 01 01 02 01 02 02 01 03 00 00"},
+    {"empty SEQUENCE OF", sequence_of(integer()).size(0, 4), "{}", "30 00", "30 80 00 00"},
+    {"SET OF", set_of(boolean()).size(0, 4), "{FALSE, TRUE}", "31 06 01 01 00 01 01 FF",
+     "31 80 01 01 00 01 01 FF 00 00"},
+};
+
+TEST(EveryStoredForm, GivesTheSameEncoding) {
+    for (const Everywhere& v : kValues) {
+        SCOPED_TRACE(v.what);
+        expect_same_in_every_form({kBerLinks, ZEQ_DER}, v.type, v.value, v.der);
+        expect_same_in_every_form({kBerLinks, ZEQ_CER}, v.type, v.value, v.cer ? v.cer : v.der);
+        const std::string contents = v.der;
+        const size_t octets = (contents.size() + 1) / 3;
+        char header[8];
+        snprintf(header, sizeof header, "30 %02zX ", octets);
+        expect_same_in_every_form({kBerLinks, ZEQ_DER}, v.type, std::string("{v ") + v.value + "}",
+                                  header + contents, [](const Type& t) {
+                                      return sequence("In", {{"v", t}});
+                                  });
+    }
+}
+
+// X.690 Annex A, with the record as ASN.1 has it there.
+const Type kName =
+    sequence("Name", {{"givenName", visible()}, {"initial", visible()}, {"familyName", visible()}})
+        .implicit(1, TagClass::Application);
+const Type kDate = visible().implicit(3, TagClass::Application);
+const Type kNumber = integer().implicit(2, TagClass::Application);
+const Type kChild = set("ChildInformation", {{"name", kName}, {"dateOfBirth", kDate.tagged(0)}});
+const Type kRecord = set("PersonnelRecord", {{"name", kName},
+                                             {"title", visible().tagged(0)},
+                                             {"number", kNumber},
+                                             {"dateOfHire", kDate.tagged(1)},
+                                             {"nameOfSpouse", kName.tagged(2)},
+                                             {"children", sequence_of(kChild).implicit(3), default_("{}")}})
+                         .implicit(0, TagClass::Application);
+constexpr char kRecordValue[] =
+    "{name {givenName \"John\", initial \"P\", familyName \"Smith\"}, title \"Director\", number 51, "
+    "dateOfHire \"19710917\", nameOfSpouse {givenName \"Mary\", initial \"T\", familyName \"Smith\"}, "
+    "children {{name {givenName \"Ralph\", initial \"T\", familyName \"Smith\"}, dateOfBirth \"19571111\"}, "
+    "{name {givenName \"Susan\", initial \"B\", familyName \"Jones\"}, dateOfBirth \"19590717\"}}}";
+constexpr char kRecordOctets[] =
+    "60 81 85 61 10 1A 04 4A 6F 68 6E 1A 01 50 1A 05 53 6D 69 74 68 A0 0A 1A 08 44 69 72 65 63 74 6F 72 42 "
+    "01 33 "
+    "A1 0A 43 08 31 39 37 31 30 39 31 37 A2 12 61 10 1A 04 4D 61 72 79 1A 01 54 1A 05 53 6D 69 74 68 A3 42 "
+    "31 1F "
+    "61 11 1A 05 52 61 6C 70 68 1A 01 54 1A 05 53 6D 69 74 68 A0 0A 43 08 31 39 35 37 31 31 31 31 31 1F 61 "
+    "11 1A "
+    "05 53 75 73 61 6E 1A 01 42 1A 05 4A 6F 6E 65 73 A0 0A 43 08 31 39 35 39 30 37 31 37";
+
+// DER and CER compare lists with their DEFAULT, so they need the comparer.
+const std::vector<Link> kRecordLinks = {zeqLinkBer, zeqLinkDer, zeqLinkCer, zeqLinkCmpValue};
+
+TEST(AnnexA, HasTheOctetsOfTheStandard) {
+    TestWorld world({kRecord}, {.links = kRecordLinks});
+    world->encodingFlags |= DEFINITE;
+    EXPECT_EQ(world.encode(kRecord, kRecordValue), kRecordOctets);
+    EXPECT_EQ(world.decode(kRecord, kRecordOctets), kRecordValue);
+    for (const uint32_t rules : {ZEQ_BER, ZEQ_DER, ZEQ_CER}) {
+        world.use(rules);
+        world->encodingFlags = NOTRAPPING | INDEFINITE;
+        const std::string octets = world.encode(kRecord, kRecordValue);
+        ASSERT_EQ(world.code(), 0) << octets;
+        EXPECT_EQ(world.decode(kRecord, octets), kRecordValue) << rules;
+        expect_lack_of_memory_survived(world, kRecord, kRecordValue);
+    }
+}
+
+// Whoever compares the traces of a sender and a receiver sees the same lines. (DER sorts the components of a
+// SET only after they were written.)
+TEST(Traces, AreTheSameInBothDirections) {
+    TestWorld world({kRecord}, {.links = kRecordLinks});
+    for (const uint32_t rules : {ZEQ_BER, ZEQ_CER}) {
+        world.use(rules);
+        const std::string octets = world.encode(kRecord, kRecordValue);
+        world->encodingFlags |= DEBUGPDU;
+        world->decodingFlags |= DEBUGPDU;
+        const std::string sent = printed(world, [&] { world.encode(kRecord, kRecordValue); });
+        const std::string received = printed(world, [&] { world.decode(kRecord, octets); });
+        EXPECT_EQ(sent, received) << rules;
+        EXPECT_NE(sent.find("\n  number INTEGER: tag = [APPLICATION 2]"), std::string::npos) << sent;
+        world->encodingFlags = world->decodingFlags = NOTRAPPING;
+    }
+}
+
+}  // namespace
+}  // namespace qorvun::test
