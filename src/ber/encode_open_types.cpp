@@ -75,7 +75,7 @@ uint8_t* BerEncoder::encode_contained(const ValueRef& value, uint8_t* at) {
     const ValueRef string = contained.string();
     const bool isBits = string.type.family() == Family::BitString;
     if (encodes_contained(contained)) {
-        const ContainedEncoding encoding = zeqEncodeContainedType(world_, value);
+        const ContainedEncoding encoding = zeqEncodeContainedType(world_, value, level_ + 1);
         return isBits ? write_bits(value.type, encoding.octets.data(),
                                    8 * encoding.octets.size() - encoding.unusedBits, at)
                       : write_octets(value.type, encoding.octets, at);

@@ -167,7 +167,8 @@ uint8_t* BerEncoder::encode_bitt(const ValueRef& value, uint8_t* at) {
 
 uint8_t* BerEncoder::write_bits(const TypeRef& type, const uint8_t* octets, uint64_t bits, uint8_t* at) {
     constexpr uint64_t kCerBits = 8 * (kCerSegment - 1);  // the unused-bits octet counts as contents
-    if (canonical_ && has_named_bits(type.record())) bits = without_trailing_zeros(octets, bits);
+    const bool isNamed = type.family() == Family::BitString && has_named_bits(type.record());
+    if (canonical_ && isNamed) bits = without_trailing_zeros(octets, bits);
     note([&] { return trace_bits(world_, {octets, (bits + 7) / 8}, -bits % 8); });
     if (cer_ && bits > kCerBits)
         return in_segments(type, bits, kCerBits, kBitStringTag, at,

@@ -1,15 +1,16 @@
-// Strings that contain other values, with a coder whose encodings are as long as the test wants.
 #include "opentypes/contained.h"
 
 #include <gtest/gtest.h>
 
 #include "core/frame.h"
-#include "support/test_world.h"
+#include "qorvun/link.h"
+#include "support/codec_trials.h"
+#include "support/printed.h"
 
 namespace qorvun::test {
 namespace {
 
-// An INTEGER in as many bits as its value says.
+// A coder whose encodings are as long as the test wants: an INTEGER in as many bits as its value says.
 int decode_bits(ZeqGlobal* record, int* pdunum, DataBuffer* input, void** value, uint32_t) {
     World& world = *world_of(record);
     return run_call(world, {.operation = ZEQ_DECODING, .leavesRecords = true}, [&](World&) {
@@ -24,9 +25,64 @@ int decode_bits(ZeqGlobal* record, int* pdunum, DataBuffer* input, void** value,
     });
 }
 
+const std::vector<Link> kBerLinks = {zeqLinkBer, zeqLinkDer, zeqLinkCer};
+
+// The contained value of a contained value, each under rules of its own.
 struct ContainedTest : testing::Test {
     const Type number = integer().named("Number");
+    const Type inner = sequence("Inner", {{"a", integer()}, {"b", ia5().size(1, 3), optional}});
+    const Type middle = sequence("Middle", {{"m", containing(inner, ZEQ_CER, bits())}});
+    const Type outer = sequence("Outer", {{"x", integer()}, {"o", containing(middle, ZEQ_DER)}});
 };
+
+TEST_F(ContainedTest, TravelBothWays) {
+    const std::string value = "{x 1, o CONTAINING {m CONTAINING {a 5, b \"abc\"}}}";
+    const std::string encoding = "30 16 02 01 01 04 11 30 0F 03 0D 00 30 80 02 01 05 16 03 61 62 63 00 00";
+    TestWorld world({outer}, {.links = kBerLinks});
+    world->encodingFlags |= DEFINITE;
+    EXPECT_EQ(world.encode(outer, value), encoding);
+    EXPECT_EQ(world.decode(outer, encoding), value);
+    EXPECT_EQ(zeqDetermineEncodingLength(world, 1, world.make(outer, value)), hex(encoding).size());
+    expect_prefixes_refused(world, outer, encoding);
+    expect_lack_of_memory_survived(world, outer, value);
+}
+
+TEST_F(ContainedTest, AFailureInsideEndsTheCall) {
+    TestWorld world({outer}, {.links = kBerLinks});
+    EXPECT_EQ(
+        world.encode(outer, "{x 1, o CONTAINING {m CONTAINING {a 5, b \"abcd\"}}}"),
+        "E0016S: Size constraint exceeded, length of value = 4; check field 'b' (type: IA5String) of field "
+        "'m' (type: Contents Constraint) of field #0 (type: Middle) of field 'o' (type: Contents "
+        "Constraint) PDU #1 'Outer'.");
+    EXPECT_EQ(world.code(), 16);
+    EXPECT_EQ(
+        world.decode(outer, "30 10 02 01 01 04 0B 30 09 03 07 00 30 04 02 02 00 05"),
+        "D0022E: Integer or enumerated value needlessly long; check field 'a' (type: INTEGER) of PDU #3 "
+        "(type: Inner) of field 'm' (type: Contents Constraint) of PDU #2 (type: Middle) of field 'o' "
+        "(type: Contents Constraint) PDU #1 'Outer'.");
+    EXPECT_EQ(world.code(), 5);
+    EXPECT_EQ(world.decode(outer, "30 0F 02 01 01 04 0A 30 08 03 06 00 30 03 02 01 05"),
+              "{x 1, o CONTAINING {m CONTAINING {a 5}}}");
+}
+
+TEST_F(ContainedTest, TraceLinesStandDeeper) {
+    TestWorld world({outer}, {.links = kBerLinks});
+    world->encodingFlags |= DEBUGPDU;
+    EXPECT_EQ(printed(world, [&] { world.encode(outer, "{x 1, o CONTAINING {m CONTAINING {a 5}}}"); }),
+              R"(Outer SEQUENCE: tag = [UNIVERSAL 16] constructed; length = indef
+  x INTEGER: tag = [UNIVERSAL 2] primitive; length = 1
+    1
+  o Contents Constraint: tag = [UNIVERSAL 4] primitive; length = 12
+    Middle SEQUENCE: tag = [UNIVERSAL 16] constructed; length = 10
+      m Contents Constraint: tag = [UNIVERSAL 3] primitive; length = 8
+        0x0030800201050000
+        Inner SEQUENCE: tag = [UNIVERSAL 16] constructed; length = indef
+          a INTEGER: tag = [UNIVERSAL 2] primitive; length = 1
+            5
+        EOC
+EOC
+)");
+}
 
 TEST_F(ContainedTest, StrictlyTheEncodingFillsTheString) {
     constexpr bool isBits = true;
