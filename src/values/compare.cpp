@@ -102,16 +102,6 @@ private:
     uint64_t end_ = 0;
 };
 
-bool same_segments(const ValueRef& valueA, const ValueRef& valueB) {
-    SegmentReader a(valueA), b(valueB);
-    while (const uint64_t count = std::min(a.left(), b.left())) {
-        if (!same_bits(a.octets, a.first, b.octets, b.first, count)) return false;
-        a.first += count;
-        b.first += count;
-    }
-    return a.left() == b.left();
-}
-
 // ---- the walk
 
 template <class Range, class Same>
@@ -231,6 +221,17 @@ private:
         const bool isTime = a.type.kind() == Kind::CharsTerminated &&
                             (timeType == TimeType::Utc || timeType == TimeType::Generalized);
         return isTime && same_time(text_of(first), text_of(second), timeType);
+    }
+
+    bool same_segments(const ValueRef& valueA, const ValueRef& valueB) {
+        SegmentReader a(valueA), b(valueB);
+        while (const uint64_t count = std::min(a.left(), b.left())) {
+            if (!a.octets || !b.octets) fail(world_, Row::NullPointerInValue);
+            if (!same_bits(a.octets, a.first, b.octets, b.first, count)) return false;
+            a.first += count;
+            b.first += count;
+        }
+        return a.left() == b.left();
     }
 
     bool same_arcs(const ValueRef& a, const ValueRef& b) {

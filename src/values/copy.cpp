@@ -69,8 +69,7 @@ public:
 private:
     // ---- memory
 
-    // What the slot points to gets memory of its own, with room for more than is used. `inside` goes on
-    // there.
+    // What the slot points to gets memory of its own, perhaps with room for more. `inside` goes on there.
     template <class Inside>
     void own(uint8_t* slot, uint64_t used, uint64_t room, Inside inside) {
         const auto* source = load<uint8_t*>(slot);
@@ -85,6 +84,7 @@ private:
 
     void own_octets(uint8_t* slot, uint64_t count) {
         if (count == 0) return store<uint8_t*>(slot, nullptr);
+        if (!load<uint8_t*>(slot)) fail(world_, Row::NullPointerInValue);
         own(slot, count, count, [](uint8_t*) {});
     }
 

@@ -4,11 +4,13 @@
 #include <algorithm>
 #include <cstring>
 
+#include "core/call.h"
 #include "qorvun/api.h"
 #include "qorvun/flags.h"
 #include "qorvun/link.h"
 #include "qorvun/values.h"
 #include "support/test_world.h"
+#include "values/copy.h"
 
 namespace qorvun::test {
 namespace {
@@ -206,6 +208,26 @@ TEST(CopiedValue, HasRoomForItsCapacity) {
     world.release(type, copy);
 }
 
+TEST(CopiedValue, GoesWhereAParentHoldsIt) {
+    const Type text = ia5(Store::Terminated).capacity(20), list = sequence_of(octets()).pointer();
+    const Type record = sequence("Rec", {{"text", text}, {"list", list}});
+    TestWorld world({record, text, list}, kLinked);
+    void* const target = world.make(record, "{text \"\", list {}}");
+    char source[] = "abc";  // a DEFAULT is no larger than its text
+    const auto fields = world.type(record).fields();
+    const int code = run_call(world.core(), {.operation = ZEQ_DECODING}, [&](World& w) {
+        dopenOut(w, nullptr, 0, 0);
+        exer_copy_it(w, world.ref(text, source), static_cast<uint8_t*>(target) + fields[0].offset);
+        exer_copy_it(w, world.ref(list, world.make(list, "{'41'H}")),
+                     static_cast<uint8_t*>(target) + fields[1].offset);
+        dclosOut(w);
+        return 0;
+    });
+    EXPECT_EQ(code, 0);
+    EXPECT_EQ(world.text_of(record, target), "{text \"abc\", list {'41'H}}");
+    world.release(record, target);
+}
+
 TEST(BrokenValues, EndTheCall) {
     const Type inPlace = sequence("Rec", {{"a", octets(Store::Inline).capacity(4)}});
     const Type text = octets();
@@ -227,6 +249,19 @@ TEST(BrokenValues, EndTheCall) {
         EXPECT_EQ(zeqCpyValue(world, pdu, value, &copy), code);
         EXPECT_EQ(zeqCmpValue(world, pdu, value, value), code);
     }
+}
+
+TEST(BrokenValues, EndATrappedCallWithoutALeak) {
+    const Type type = sequence_of(octets());
+    TestWorld world({type}, kLinked);
+    void* const value = world.make(type, "{'41'H, '42'H}");
+    auto* const elements = static_cast<uint8_t*>(static_cast<DataBuffer*>(value)->value);
+    store(elements + 24, uint64_t{8});  // the address of the second one's octets
+    zeqSetFlags(world, TRAPPING);
+    void* copy = nullptr;
+    EXPECT_EQ(zeqCpyValue(world, 1, value, &copy), 14);
+    EXPECT_EQ(copy, nullptr);
+    EXPECT_EQ(zeqCmpValue(world, 1, value, world.make(type, "{'41'H, '42'H}")), 14);
 }
 
 TEST(LackOfMemory, EndsCopyingAndComparingWithoutALeak) {
