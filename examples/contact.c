@@ -46,7 +46,7 @@ static const TypeRecord types[TYPE_COUNT] = {
 
 /* zeqinit calls this once, to link the encoding rules that the application was built with. */
 static void link_rules(ZeqGlobal *world) {
-    (void)world;
+    zeqLinkBer(world);
 }
 
 ControlTable contactTable = {

@@ -1,4 +1,4 @@
-/* Starts a world on a control table, changes its settings, reads them back, and prints a value. */
+/* Changes the settings of a world and reads them back, then decodes a message and prints its value. */
 #include <stdlib.h>
 
 #include "contact.h"
@@ -12,7 +12,7 @@ static void check(int code) {
 }
 
 static void show(const char *setting, uint64_t set, uint64_t read) {
-    printf("%-28s %#10llx\n", setting, (unsigned long long)read);
+    printf("%-16s %#llx\n", setting, (unsigned long long)read);
     if (read != set) {
         fprintf(stderr, "... but it was set to %#llx\n", (unsigned long long)set);
         exit(EXIT_FAILURE);
@@ -21,17 +21,21 @@ static void show(const char *setting, uint64_t set, uint64_t read) {
 
 int main(void) {
     check(zeqinit(&world, &contactTable));
-    printf("Started for %u PDU, %s\n", contactTable.pduCount, contactTable.types[0].name);
 
-    check(zeqSetEncodingFlags(&world, NOTRAPPING | DEFINITE));
-    show("encoding flags", NOTRAPPING | DEFINITE, zeqGetEncodingFlags(&world));
-    check(zeqSetDecodingLength(&world, 1 << 20));
-    show("largest decoded value", 1 << 20, zeqGetDecodingLength(&world));
+    check(zeqSetDecodingFlags(&world, NOTRAPPING | RESTRAIN));
+    show("decoding flags", NOTRAPPING | RESTRAIN, zeqGetDecodingFlags(&world));
+    check(zeqSetDecodingLength(&world, 4096));
+    show("largest value", 4096, zeqGetDecodingLength(&world));
     check(zeqSetSeqSetNestingLimit(&world, 32));
     show("deepest nesting", 32, zeqGetSeqSetNestingLimit(&world));
 
-    Contact anna = {.present = CONTACT_AGE, .name = "Anna", .age = 31};
-    check(zeqPrintPDU(&world, CONTACT_PDU, &anna));
+    uint8_t message[] = {0x30, 9, 0x0C, 4, 'A', 'n', 'n', 'a', 0x02, 1, 31};
+    DataBuffer input = {sizeof message, message};
+    int pdu = CONTACT_PDU;
+    void *value = NULL;
+    check(zeqDecode(&world, &pdu, &input, &value));
+    check(zeqPrintPDU(&world, pdu, value));
 
+    check(zeqFreePDU(&world, pdu, value));
     zeqterm(&world);
 }
