@@ -36,7 +36,7 @@ TestWorld::~TestWorld() {
 
 void* TestWorld::make(const Type& type, std::string_view text) {
     void* value = nullptr;
-    const int code = run_call(core(), {.operation = ZEQ_DECODING}, [&](World& world) {
+    const int code = run_call(core(), {.operation = ZEQ_DECODING, .isService = true}, [&](World& world) {
         dopenOut(world, nullptr, 0, 0);
         write_value(world, ValueSlot::outermost(world, this->type(type), &value), text);
         for (void* piece : std::span(world.decoded.pieces, world.decoded.count))

@@ -1,21 +1,28 @@
 // A world for tests, started on the types of the test.
 //
-//     const Type rec = sequence("Rec", {{"a", integer()}, {"b", octets(), optional}});
+//     const Type rec = sequence("Rec", {{"a", integer(0, 7)},
+//                                       {"b", octets().size(0, 7), optional},
+//                                       {"c", boolean(), default_("TRUE")}});
 //     TestWorld world({rec}, {.links = {zeqLinkBer}});
-//     void* value = world.make(rec, "{a 5, b '4142'H}");      // stored as a decoder stores it
-//     EXPECT_EQ(world.text_of(rec, value), "{a 5, b '4142'H}");
+//     world.use(ZEQ_DER);
 //     EXPECT_EQ(world.encode(rec, "{a 5}"), "30 03 02 01 05");
-//     EXPECT_EQ(world.decode(rec, "30 03 02 01 05"), "{a 5}");
+//     EXPECT_EQ(world.decode(rec, "30 03 02 01 05"), "{a 5, c TRUE}");
 //
-// - Types: support/types.h. `octets(Store::Inline)`, `sequence_of(rec, Store::Linked)`: every stored form;
-//   `every_form(type)` gives them all, to run one value through each.
-// - Values as text: support/value_text.h.
-// - The types given to the world are PDU 1, 2, ...; `world` itself goes wherever the library wants its
-// record.
-// - When the last world of a test ends, everything must have been released. Values from make() are the
-//   world's own; what a decoder or an encoder allocated, the test releases.
-// - What every codec must stand, support/codec_trials.h tries out: all stored forms, cut encodings, no
-// memory.
+//     void* value = world.make(rec, "{a 5, b '4142'H}");  // the address that a decoder would give
+//     EXPECT_EQ(zeqEncode(world, world.pdu(rec), value, &output), 0);
+//     EXPECT_EQ(world.text_of(rec, value), "{a 5, b '4142'H}");
+//
+// Types (support/types.h) say how their values are stored: octets(Store::Inline), integer().pointer(),
+// sequence_of(rec, Store::Linked). every_form() gives a type in all its forms, to run one value through each.
+// The types given to the world are PDU 1, 2, ...; inner types need no mention. Whoever asks the world about a
+// type passes the same Type object, not an equal one.
+//
+// Values are written in a small value notation: support/value_text.h.
+//
+// Memory is counted. When the last world of a test ends, everything must have been released: values from
+// make() are the world's own, what a decoder or an encoder handed out is the test's. fail_allocation() lets
+// memory run out. What every codec must stand is ready in support/codec_trials.h: all stored forms, encodings
+// that break off, no memory.
 #pragma once
 
 #include "support/control_table.h"
@@ -48,9 +55,9 @@ public:
     }
     void release(const Type& type, void* value);  // one that a decoder has made
 
-    // The rules in force; those of the links are BER until then.
+    // Puts encoding rules in force.
     void use(uint32_t encodingRules);
-    // "{a 5}" to "30 03 02 01 05" and back; of a failure the message.
+    // From value notation to hexadecimal octets and back. When the call fails, its message.
     std::string encode(const Type& type, std::string_view value);
     std::string decode(const Type& type, std::string_view encoding);
     int code() const { return code_; }  // of the last encode() or decode()
@@ -58,6 +65,7 @@ public:
     // The last message, without the end of its line.
     std::string message() const;
 
+    // The k-th allocation from now on fails, and all that follow it; 0: none.
     void fail_allocation(uint64_t k) { CountingMemory::fail_at(k); }
 
 private:

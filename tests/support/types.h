@@ -54,12 +54,12 @@ class Type {
 public:
     explicit Type(TypeSpec spec);
 
-    Type named(std::string name) const;
+    Type named(std::string name) const;  // flags of a name record may stand before the text
     Type tagged(unsigned number, TagClass tagClass = TagClass::Context) const;  // EXPLICIT
     Type implicit(unsigned number, TagClass tagClass = TagClass::Context) const;
     Type automatic_tags() const;  // IMPLICIT tags 0, 1, ... for the components
 
-    // Constraints. They are given to the encoding rules and to the constraint checker.
+    // Constraints, for the encoding rules and for the constraint checker.
     Type range(int64_t lower, int64_t upper) const;
     Type at_least(int64_t lower) const;
     Type size(uint64_t lower, uint64_t upper) const;
