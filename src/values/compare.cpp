@@ -235,7 +235,7 @@ private:
     }
 
     bool same_arcs(const ValueRef& a, const ValueRef& b) {
-        const Arcs first(a), second(b);
+        const Arcs first = checked_arcs(world_, a), second = checked_arcs(world_, b);
         return same_sequence(first, second, [](uint64_t x, uint64_t y) { return x == y; });
     }
 

@@ -18,6 +18,15 @@ inline StringView checked_string(World& world, const ValueRef& value) {
     return string;
 }
 
+inline Arcs checked_arcs(World& world, const ValueRef& value) {
+    const Arcs arcs(value);
+    const Storage storage = value.type.traits().storage;
+    if (storage != Storage::Linked)
+        check_contents(world, value, arcs.count(),
+                       storage == Storage::Inline ? value.data() : value.data_pointer());
+    return arcs;
+}
+
 inline Elements checked_elements(World& world, const ValueRef& list) {
     const Elements elements(list);
     if (elements.in_array()) check_contents(world, list, elements.count(), elements.array());

@@ -232,19 +232,14 @@ private:
     }
 
     void own_arcs(const ValueRef& value) {
-        const TypeRecord& type = value.type.record();
-        const Arcs arcs(value);
-        switch (value.type.traits().storage) {
-            case Storage::Linked:
-                return own_nodes(
-                    value, [&](const uint8_t*) { return uint64_t{type.dataOffset} + type.fieldWidth; },
-                    [](uint8_t*) {});
-            case Storage::Pointer:
-                check_contents(world_, value, arcs.count(), value.data_pointer());
-                return own_octets(value.data(), arcs.count() * type.fieldWidth);
-            default:
-                return check_contents(world_, value, arcs.count(), value.data());
-        }
+        const uint64_t width = value.type->fieldWidth;
+        const uint64_t nodeSize = value.type->dataOffset + width;
+        const Arcs arcs = checked_arcs(world_, value);
+        const Storage storage = value.type.traits().storage;
+        if (storage == Storage::Linked)
+            own_nodes(
+                value, [=](const uint8_t*) { return nodeSize; }, [](uint8_t*) {});
+        if (storage == Storage::Pointer) own_octets(value.data(), arcs.count() * width);
     }
 
     void own_elements(const ValueRef& list) {

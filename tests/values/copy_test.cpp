@@ -232,7 +232,8 @@ TEST(BrokenValues, EndTheCall) {
     const Type inPlace = sequence("Rec", {{"a", octets(Store::Inline).capacity(4)}});
     const Type text = octets();
     const Type elements = sequence("List", {{"a", sequence_of(integer(), Store::Inline).capacity(4)}});
-    TestWorld world({inPlace, elements, text}, kLinked);
+    const Type arcs = sequence("Oid", {{"a", oid(Store::Inline).capacity(4)}});
+    TestWorld world({inPlace, elements, text, arcs}, kLinked);
     const struct {
         int pdu;
         void* value;
@@ -241,10 +242,11 @@ TEST(BrokenValues, EndTheCall) {
         {1, world.make(inPlace, "{a '41'H}"), 16}, {2, world.make(elements, "{a {1}}"), 16},
         {3, world.make(text, "''H"), 11},          {0, world.make(text, "''H"), 3},
         {-1, world.make(text, "''H"), 3},          {1, nullptr, 6},
+        {4, world.make(arcs, "{a {1 2}}"), 16},
     };
     for (const auto& [pdu, value, code] : kCases) {
         SCOPED_TRACE(pdu);
-        if (value) *static_cast<uint32_t*>(value) = 5;  // elements or octets
+        if (value) *static_cast<uint32_t*>(value) = 5;  // octets, elements or arcs
         void* copy = nullptr;
         EXPECT_EQ(zeqCpyValue(world, pdu, value, &copy), code);
         EXPECT_EQ(zeqCmpValue(world, pdu, value, value), code);
