@@ -28,7 +28,6 @@ public:
           rules_(world.record->encodingRules),
           encodingFlags_(world.record->encodingFlags),
           decodingFlags_(world.record->decodingFlags),
-          decodingLength_(world.record->decodingLength),
           bytesConsumed_(world.record->bytesConsumed) {
         world.call.errorContext = &step;
         world.mode.nestedCall = true;
@@ -44,7 +43,6 @@ private:
     Restore<uint32_t> rules_;
     Restore<uint64_t> encodingFlags_;
     Restore<uint64_t> decodingFlags_;
-    Restore<uint64_t> decodingLength_;
     Restore<uint64_t> bytesConsumed_;
 };
 
@@ -88,6 +86,10 @@ bool is_oer(uint64_t rules) {
     return rules == ZEQ_OER || rules == ZEQ_COER;
 }
 
+uint64_t rules_of(const World& world, const ContainedRef& contained) {
+    return contained.rules() == kNone ? world.record->encodingRules : contained.rules();
+}
+
 bool fills(const StringView& contents, uint64_t rules, uint64_t bits) {
     if (is_per(rules) && bits == 0) bits = 1;  // X.691 11.1.3
     if (contents.unit || !is_unaligned(rules)) bits = (bits + 7) / 8 * 8;
@@ -125,7 +127,7 @@ uint64_t zeqDecodeInternalType(World& world, uint64_t rules, int pdunum, std::sp
 void zeqDecodeContainedType(World& world, const ValueRef& contained, const StringView& contents,
                             unsigned traceLevel) {
     const ContainedRef both(contained);
-    const uint64_t rules = both.rules() == kNone ? world.record->encodingRules : both.rules();
+    const uint64_t rules = rules_of(world, both);
     if (contents.count == 0 && !is_oer(rules)) fail(world, Row::ContainedTypeEmpty);
 
     const Restore temporary(world.call.inputIsTemporary);
@@ -176,8 +178,7 @@ ContainedEncoding zeqEncodeContainedType(World& world, const ValueRef& contained
     // X.691 11.1.3: an encoding of no bits is sent as a zero bit, or a zero octet.
     if (output.length == 0 && !is_oer(both.rules())) {
         static constexpr uint8_t zero = 0;
-        return {{&zero, 1},
-                is_unaligned(both.rules() == kNone ? record.encodingRules : both.rules()) ? 7u : 0u};
+        return {{&zero, 1}, is_unaligned(rules_of(world, both)) ? 7u : 0u};
     }
     return {{static_cast<const uint8_t*>(output.value), output.length}, unusedBits};
 }

@@ -40,8 +40,8 @@ struct TraceRecord {
     TraceFieldKind fieldKind = TraceFieldKind::Component;
     const TypeRecord* type = nullptr;  // none: the line has a tag and a text only
     uint32_t nestedLevel = 0;
-    std::span<const TraceLevel> levels;  // outermost first
-    const char* text = nullptr;          // the value
+    std::span<const TraceLevel> levels = {};  // outermost first
+    const char* text = nullptr;               // the value
 
     // PER, OER, JSON, XML
     Category category = Category::FieldCount;
