@@ -11,12 +11,14 @@ static void *count_and_allocate(uint64_t size) {
 }
 
 int asn1chop = 20;
+const int zeqDefaultEncodingRules = ZEQ_DER;
 void *(*mallocp)(uint64_t size) = count_and_allocate;
 
 int main(void) {
     ZeqGlobal world;
     const int code = zeqinit(&world, &contactTable);
-    printf("code %d, line width %d, allocations %d\n", code, (int)world.lineWidth, allocations);
+    printf("code %d, line width %d, rules %u, allocations %d\n", code, (int)world.lineWidth,
+           world.encodingRules, allocations);
     zeqterm(&world);
-    return !(code == 0 && world.lineWidth == 20 && allocations > 0);
+    return !(code == 0 && world.lineWidth == 20 && world.encodingRules == ZEQ_DER && allocations > 0);
 }
