@@ -29,10 +29,9 @@ struct ScopeInfo {
 
 namespace {
 
-// Roles that a type has in the scopes of its components.
-constexpr uint16_t kScope = 0x0100;     // at-notations begin here
-constexpr uint16_t kSubScope = 0x0200;  // ... or here, when they begin with a dot
-constexpr uint16_t kLevel = 0x0300;     // a sub-scope that further dots count
+// What a type is for the at-notations of its components: they begin here, or here when they begin with a dot;
+// further dots count levels.
+enum Role : uint16_t { kScope = 0x0100, kSubScope = 0x0200, kLevel = 0x0300 };
 
 enum RelationKind : uint8_t {
     kComponentRelation = 17,
