@@ -1,7 +1,31 @@
-/* Changes the settings of a world and reads them back, then decodes a message and prints its value. */
+/* Prints the personnel record of X.690 Annex A, then sends it through every encoding rule. */
 #include <stdlib.h>
 
-#include "contact.h"
+#include "personnel.h"
+
+static const struct {
+    const char *name;
+    uint32_t number;
+} rules[] = {
+    {"BER", ZEQ_BER},
+    {"DER", ZEQ_DER},
+    {"CER", ZEQ_CER},
+};
+
+static ChildInformation children[] = {
+    {.name = {"Ralph", "T", "Smith"}, .dateOfBirth = "19571111"},
+    {.name = {"Susan", "B", "Jones"}, .dateOfBirth = "19590717"},
+};
+
+static PersonnelRecord john = {
+    .present = CHILDREN_PRESENT,
+    .name = {"John", "P", "Smith"},
+    .title = "Director",
+    .number = 51,
+    .dateOfHire = "19710917",
+    .nameOfSpouse = {"Mary", "T", "Smith"},
+    .children = {2, children},
+};
 
 static ZeqGlobal world;
 
@@ -11,31 +35,31 @@ static void check(int code) {
     exit(EXIT_FAILURE);
 }
 
-static void show(const char *setting, uint64_t set, uint64_t read) {
-    printf("%-16s %#llx\n", setting, (unsigned long long)read);
-    if (read != set) {
-        fprintf(stderr, "... but it was set to %#llx\n", (unsigned long long)set);
-        exit(EXIT_FAILURE);
-    }
+static void send_and_receive(void) {
+    DataBuffer encoding = {0, NULL};
+    check(zeqEncode(&world, PERSONNEL_RECORD_PDU, &john, &encoding));
+    printf("%d octets\n", (int)encoding.length);
+    zeqPrintHex(&world, encoding.value, (long)encoding.length);
+
+    int pdu = PERSONNEL_RECORD_PDU;
+    void *received = NULL;
+    check(zeqDecode(&world, &pdu, &encoding, &received));
+    const int differs = zeqCmpValue(&world, pdu, &john, received);
+    printf("Decoded, the value is %s.\n", differs ? "another one" : "the same");
+
+    check(zeqFreePDU(&world, pdu, received));
+    zeqFreeBuf(&world, encoding.value);
+    if (differs) exit(EXIT_FAILURE);
 }
 
 int main(void) {
-    check(zeqinit(&world, &contactTable));
-
-    check(zeqSetDecodingFlags(&world, NOTRAPPING | RESTRAIN));
-    show("decoding flags", NOTRAPPING | RESTRAIN, zeqGetDecodingFlags(&world));
-    check(zeqSetDecodingLength(&world, 4096));
-    show("largest value", 4096, zeqGetDecodingLength(&world));
-    check(zeqSetSeqSetNestingLimit(&world, 32));
-    show("deepest nesting", 32, zeqGetSeqSetNestingLimit(&world));
-
-    uint8_t message[] = {0x30, 9, 0x0C, 4, 'A', 'n', 'n', 'a', 0x02, 1, 31};
-    DataBuffer input = {sizeof message, message};
-    int pdu = CONTACT_PDU;
-    void *value = NULL;
-    check(zeqDecode(&world, &pdu, &input, &value));
-    check(zeqPrintPDU(&world, pdu, value));
-
-    check(zeqFreePDU(&world, pdu, value));
+    check(zeqinit(&world, &personnelTable));
+    check(zeqPrintPDU(&world, PERSONNEL_RECORD_PDU, &john));
+    check(zeqSetDebugFlags(&world, ZEQ_DEBUG_OFFSETS)); /* octets are shown with their characters */
+    for (size_t i = 0; i < sizeof rules / sizeof *rules; ++i) {
+        printf("\n%s: ", rules[i].name);
+        check(zeqSetEncodingRules(&world, rules[i].number));
+        send_and_receive();
+    }
     zeqterm(&world);
 }

@@ -10,6 +10,8 @@ PKG_CONFIG_PATH=$(dirname "$(find "$tree" -name qorvun.pc)")
 export PKG_CONFIG_PATH
 flags=$(pkg-config --cflags qorvun)
 libraries=$(pkg-config --libs qorvun)
+LD_LIBRARY_PATH=$(pkg-config --variable=libdir qorvun)
+export LD_LIBRARY_PATH
 strict='-pedantic -Wall -Wextra -Werror'
 
 echo "Each header stands alone"
@@ -19,10 +21,12 @@ for header in $(cd "$tree/include" && find . -name '*.h'); do
     c++ -std=c++11 -x c++ $strict $flags -fsyntax-only "$tree/only.c"
 done
 
-echo "The README's program compiles"
-sed -n '/^```c$/,/^```$/{/^```/!p}' README.md > "$tree/readme.c"
-cc -std=c11 $strict $flags -Iexamples -fsyntax-only "$tree/readme.c"
+echo "The README's program prints what the README says"
+readme_block() { sed -n "/^\`\`\`$1\$/,/^\`\`\`\$/{/^\`\`\`/!p}" README.md; }
+readme_block c > "$tree/readme.c"
+cc -std=c11 $strict $flags -Iexamples "$tree/readme.c" examples/personnel.c $libraries -o "$tree/readme"
+tests/library/prints.sh <(readme_block text) "$tree/readme"
 
 echo "An application's own variables take the place of the library's"
-cc -std=c11 $strict $flags tests/library/own_variables.c examples/contact.c $libraries -o "$tree/program"
-LD_LIBRARY_PATH=$(pkg-config --variable=libdir qorvun) "$tree/program"
+cc -std=c11 $strict $flags tests/library/own_variables.c examples/personnel.c $libraries -o "$tree/program"
+"$tree/program"

@@ -1,7 +1,7 @@
 /* An application may define the library's variables itself; the library then works with these. */
 #include <stdlib.h>
 
-#include "../../examples/contact.h"
+#include "../../examples/personnel.h"
 
 static int allocations;
 
@@ -16,7 +16,8 @@ void *(*mallocp)(uint64_t size) = count_and_allocate;
 
 int main(void) {
     ZeqGlobal world;
-    const int code = zeqinit(&world, &contactTable);
+    personnelTable.initRoutine = zeqLinkBer; /* names no rules: several families, so the default decides */
+    const int code = zeqinit(&world, &personnelTable);
     printf("code %d, line width %d, rules %u, allocations %d\n", code, (int)world.lineWidth,
            world.encodingRules, allocations);
     zeqterm(&world);

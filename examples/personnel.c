@@ -1,0 +1,206 @@
+#include "personnel.h"
+
+#include <stddef.h>
+
+enum {
+    PERSONNEL_RECORD,
+    CHILDREN,
+    CHILD_INFORMATION,
+    NAME,
+    NAME_OF_SPOUSE,
+    EMPLOYEE_NUMBER,
+    VISIBLE_STRING,
+    TITLE,
+    DATE_OF_HIRE,
+    DATE_OF_BIRTH,
+    TYPE_COUNT
+};
+
+static const uint16_t pdus[] = {PERSONNEL_RECORD, NAME};
+
+/* For each type the count of its tags, then the tags, outermost first. */
+enum { APPLICATION = 0x4000, CONTEXT = 0x8000 };
+#define TAGS(type) (3 * (type))
+static const uint16_t tags[TYPE_COUNT][3] = {
+    [PERSONNEL_RECORD] = {1, APPLICATION | 0},
+    [CHILDREN] = {1, CONTEXT | 3},
+    [CHILD_INFORMATION] = {1, 17},
+    [NAME] = {1, APPLICATION | 1},
+    [NAME_OF_SPOUSE] = {2, CONTEXT | 2, APPLICATION | 1},
+    [EMPLOYEE_NUMBER] = {1, APPLICATION | 2},
+    [VISIBLE_STRING] = {1, 26},
+    [TITLE] = {2, CONTEXT | 0, 26},
+    [DATE_OF_HIRE] = {2, CONTEXT | 1, APPLICATION | 3},
+    [DATE_OF_BIRTH] = {2, CONTEXT | 0, APPLICATION | 3},
+};
+
+/* What other records refer to by number: names, DEFAULT values, alphabets. */
+static const Children noChildren;
+static const char visibleCharacters[] =
+    " !\"#$%&'()*+,-./0123456789:;<=>?@ABCDEFGHIJKLMNOPQRSTUVWXYZ[\\]^_`abcdefghijklmnopqrstuvwxyz{|}~";
+static uint8_t characterIndex[129]; /* filled by zeqinit */
+
+enum { VISIBLE_CHARACTERS = 12 };
+static const Slot slots[] = {
+    [1] = {"givenName"},
+    [2] = {"initial"},
+    [3] = {"familyName"},
+    [4] = {"name"},
+    [5] = {"dateOfBirth"},
+    [6] = {"title"},
+    [7] = {"number"},
+    [8] = {"dateOfHire"},
+    [9] = {"nameOfSpouse"},
+    [10] = {"children"},
+    [11] = {&noChildren}, /* a DEFAULT value stands behind the name of its component */
+    [VISIBLE_CHARACTERS] = {.number = sizeof visibleCharacters - 1},
+    {visibleCharacters},
+    {characterIndex},
+};
+
+/* Components: offset in the record, type, bit in `present` (-1: none), name, flags. */
+enum { IN_NAME = 0, IN_CHILD = 3, IN_PERSONNEL_RECORD = 5 };
+enum { NAMED = 0x02, DEFAULT = 0x05 };
+static const FieldRecord fields[] = {
+    [IN_NAME] = {offsetof(Name, givenName), VISIBLE_STRING, -1, 1, NAMED},
+    {offsetof(Name, initial), VISIBLE_STRING, -1, 2, NAMED},
+    {offsetof(Name, familyName), VISIBLE_STRING, -1, 3, NAMED},
+
+    [IN_CHILD] = {offsetof(ChildInformation, name), NAME, -1, 4, NAMED},
+    {offsetof(ChildInformation, dateOfBirth), DATE_OF_BIRTH, -1, 5, NAMED},
+
+    [IN_PERSONNEL_RECORD] = {offsetof(PersonnelRecord, name), NAME, -1, 4, NAMED},
+    {offsetof(PersonnelRecord, title), TITLE, -1, 6, NAMED},
+    {offsetof(PersonnelRecord, number), EMPLOYEE_NUMBER, -1, 7, NAMED},
+    {offsetof(PersonnelRecord, dateOfHire), DATE_OF_HIRE, -1, 8, NAMED},
+    {offsetof(PersonnelRecord, nameOfSpouse), NAME_OF_SPOUSE, -1, 9, NAMED},
+    {offsetof(PersonnelRecord, children), CHILDREN, 0, 10, NAMED | DEFAULT},
+};
+
+/* How each type is stored, and where its tags and parts stand in the lists above. */
+enum { INTEGER = 0, SET = 11, SEQUENCE = 12, COUNTED_ARRAY = 19, TEXT = 24 };
+enum { BEHIND_POINTER = 0x01, DEFINITE_LENGTHS = 0x08 /* of BER */, NO_OWN_NAME = 0x20 };
+static const TypeRecord types[TYPE_COUNT] = {
+    [PERSONNEL_RECORD] =
+        {
+            .kind = SET,
+            .flags = DEFINITE_LENGTHS,
+            .name = "PersonnelRecord",
+            .tags = TAGS(PERSONNEL_RECORD),
+            .valueSize = sizeof(PersonnelRecord),
+            .fieldWidth = sizeof(uint8_t), /* of `present` */
+            .first = IN_PERSONNEL_RECORD,
+            .count = 6,
+        },
+    [CHILDREN] =
+        {
+            .kind = COUNTED_ARRAY,
+            .flags = NO_OWN_NAME,
+            .tags = TAGS(CHILDREN),
+            .valueSize = sizeof(Children),
+            .fieldWidth = sizeof(uint32_t), /* of `count` */
+            .dataOffset = offsetof(Children, value),
+            .first = CHILD_INFORMATION,
+            .count = sizeof(ChildInformation),
+        },
+    [CHILD_INFORMATION] =
+        {
+            .kind = SET,
+            .name = "ChildInformation",
+            .tags = TAGS(CHILD_INFORMATION),
+            .valueSize = sizeof(ChildInformation),
+            .first = IN_CHILD,
+            .count = 2,
+        },
+    [NAME] =
+        {
+            .kind = SEQUENCE,
+            .flags = DEFINITE_LENGTHS,
+            .name = "Name",
+            .tags = TAGS(NAME),
+            .valueSize = sizeof(Name),
+            .first = IN_NAME,
+            .count = 3,
+        },
+    [NAME_OF_SPOUSE] =
+        {
+            .kind = SEQUENCE,
+            .name = "Name",
+            .tags = TAGS(NAME_OF_SPOUSE),
+            .valueSize = sizeof(Name),
+            .first = IN_NAME,
+            .count = 3,
+        },
+    [EMPLOYEE_NUMBER] =
+        {
+            .kind = INTEGER,
+            .name = "EmployeeNumber",
+            .tags = TAGS(EMPLOYEE_NUMBER),
+            .valueSize = sizeof(int32_t),
+            .fieldWidth = sizeof(int32_t),
+        },
+    [VISIBLE_STRING] =
+        {
+            .kind = TEXT,
+            .flags = BEHIND_POINTER | NO_OWN_NAME,
+            .tags = TAGS(VISIBLE_STRING),
+            .universalTag = 26,
+            .first = VISIBLE_CHARACTERS,
+            .count = 7,
+        },
+    [TITLE] =
+        {
+            .kind = TEXT,
+            .flags = BEHIND_POINTER | NO_OWN_NAME,
+            .tags = TAGS(TITLE),
+            .universalTag = 26,
+            .first = VISIBLE_CHARACTERS,
+            .count = 7,
+        },
+    [DATE_OF_HIRE] =
+        {
+            .kind = TEXT,
+            .flags = BEHIND_POINTER,
+            .name = "Date",
+            .tags = TAGS(DATE_OF_HIRE),
+            .universalTag = 26,
+            .first = VISIBLE_CHARACTERS,
+            .count = 7,
+        },
+    [DATE_OF_BIRTH] =
+        {
+            .kind = TEXT,
+            .flags = BEHIND_POINTER,
+            .name = "Date",
+            .tags = TAGS(DATE_OF_BIRTH),
+            .universalTag = 26,
+            .first = VISIBLE_CHARACTERS,
+            .count = 7,
+        },
+};
+
+/* The encoding rules that the module was compiled for: a bit each for BER, DER and CER. */
+static const uint8_t builtFor[] = {1 << 0 | 1 << 3 | 1 << 7};
+
+/* zeqinit calls this once. */
+static void link_library(ZeqGlobal *world) {
+    zeqPrivateSetMoreFlags(world, 8 * sizeof builtFor - 1, builtFor);
+    zeqLinkBer(world);
+    zeqLinkDer(world);
+    zeqLinkCer(world);
+    zeqLinkCmpValue(world);
+}
+
+ControlTable personnelTable = {
+    .initRoutine = link_library,
+    .layoutVersion = 15,
+    .flags = 0x0001, /* with names */
+    .tagLookup = -1, /* no list of PDUs by tag */
+    .pduMap = pdus,
+    .pduCount = sizeof pdus / sizeof *pdus,
+    .types = types,
+    .typeCount = TYPE_COUNT,
+    .fields = fields,
+    .slots = slots,
+    .tagTable = tags[0],
+};
