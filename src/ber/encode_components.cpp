@@ -36,40 +36,35 @@ uint8_t* BerEncoder::encode_components(Frame& frame, const ValueRef& value, uint
     const TypeRef& type = value.type;
     if (extensible(type.record()) && has_additions(type.record())) check_additions(world_, frame, value);
 
+    const std::span fields = type.fields();
+    const FieldRecord* const holder = relay_holder(type);
     // X.690 10.3: DER orders the components of a SET by tag.
-    const bool sorts = der_ && type.kind() == Kind::Set && !keeps_set_order(type.record()) && type->count > 1;
+    const bool sorts =
+        der_ && type.kind() == Kind::Set && !keeps_set_order(type.record()) && fields.size() > 1;
     return constructed(type, at, [&](uint8_t* end) {
-        if (!sorts) {
-            for (const Component& component : Components(value).backwards()) {
-                if (!component.present) continue;
-                frame.enter(*component.field, component.number);
-                end = encode_component(value, component, end);
-            }
-            return end;
-        }
         Parts parts(world_, out_, end);
-        for (const Component& component : Components(value).backwards()) {
-            if (!component.present) continue;
-            frame.enter(*component.field, component.number);
-            end = encode_component(value, component, end);
-            parts.close(end);
+        for (size_t i = fields.size(); i-- > 0;) {
+            const FieldRecord& field = fields[i];
+            if (removed(field) || !is_present(field, value.place, type->fieldWidth)) continue;
+            frame.enter(field, static_cast<unsigned>(i + 1));
+            const ValueRef component{schema_.type(field.type), value.place + field.offset, true};
+            end = encode_component(field, component, &field == holder, end);
+            if (sorts) parts.close(end);
         }
-        parts.sort(world_, end, Order::Identifiers);
+        if (sorts) parts.sort(world_, end, Order::Identifiers);
         return end;
     });
 }
 
-uint8_t* BerEncoder::encode_component(const ValueRef& value, const Component& component, uint8_t* at) {
+inline uint8_t* BerEncoder::encode_component(const FieldRecord& field, const ValueRef& component, bool relays,
+                                             uint8_t* at) {
     // X.690 11.5: DEFAULT values are left out.
-    if (canonical_ && has_default(*component.field) && equals_default(world_, component)) return at;
-    const uint64_t before = out_.written(at);
-    if (component.field == relay_holder(value.type)) {
-        at = relay(RelayedExtensions::kept(world_, component.value), at);
-    } else {
-        at = encode_type(component.value, at);
-    }
-    if (out_.written(at) == before) fail(world_, Row::ComponentLengthZero, component.number);
-    return at;
+    if (canonical_ && has_default(field) && equals_default(world_, {&field, 0, component, true})) return at;
+    uint8_t* const start =
+        relays ? relay(RelayedExtensions::kept(world_, component), at) : encode_type(component, at);
+    if (start == at && !out_.counting())
+        fail(world_, Row::ComponentLengthZero, world_.call.errorContext->number);
+    return start;
 }
 
 uint8_t* BerEncoder::relay(std::span<const DataBuffer> kept, uint8_t* at) {

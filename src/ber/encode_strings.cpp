@@ -15,7 +15,6 @@ namespace {
 
 constexpr uint64_t kCerSegment = 1000;        // contents octets
 constexpr uint64_t kLenientUtf8 = 0x4000000;  // compatibility flag
-constexpr uint64_t kUtf8String = 12, kUtcTime = 23, kGeneralizedTime = 24, kOidIri = 35, kRelativeOidIri = 36;
 
 std::string_view as_text(std::span<const uint8_t> octets) {
     return {reinterpret_cast<const char*>(octets.data()), octets.size()};

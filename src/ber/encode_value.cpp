@@ -21,7 +21,7 @@ BerEncoder::BerEncoder(World& world, Output& out, bool indefinite)
       checking_(!(world.mode.callFlags & NOCONSTRAIN)),
       plain_(!indefinite && !world.mode.tracing) {}
 
-uint8_t* BerEncoder::encode_type(const ValueRef& slot, uint8_t* at) {
+uint8_t* BerEncoder::encode_carefully(const ValueRef& slot, uint8_t* at) {
     Frame frame(world_, &slot.type.record());
     const ValueRef value = slot.follow();
     if (!value.place) fail(world_, Row::NullPointerInValue);
@@ -182,14 +182,10 @@ uint8_t* BerEncoder::encode_contents(const ValueRef& value, uint8_t* at) {
     }
 }
 
-// Eight octets are stored at once; the significant ones stand at their end.
 uint8_t* BerEncoder::encode_signed(const ValueRef& value, uint8_t* at) {
     const int64_t number = zeq_get_int(value.place, value.type->fieldWidth);
     note([&] { return trace_number(world_, number); });
-    at = out_.room_before(at, 8);
-    store(at - 8, __builtin_bswap64(static_cast<uint64_t>(number)));
-    const int significantBits = 64 - __builtin_clrsbll(number);
-    return at - (significantBits + 7) / 8;
+    return write_signed(out_.room_before(at, 8), number);
 }
 
 uint8_t* BerEncoder::encode_unsigned(const ValueRef& value, uint8_t* at) {

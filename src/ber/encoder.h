@@ -21,6 +21,10 @@
 
 namespace qorvun {
 
+constexpr uint64_t kLongLength = 0x80;  // from here on a length takes more than one octet
+
+constexpr uint64_t kUtf8String = 12, kUtcTime = 23, kGeneralizedTime = 24, kOidIri = 35, kRelativeOidIri = 36;
+
 // What a stored encoding begins with.
 struct Identifier {
     uint16_t tag;
@@ -34,9 +38,17 @@ public:
     BerEncoder(World& world, Output& out, bool indefinite);
 
     // The complete encoding of a value: identifiers, lengths, contents.
-    uint8_t* encode_type(const ValueRef& slot, uint8_t* at);
+    uint8_t* encode_type(const ValueRef& slot, uint8_t* at) {
+        uint8_t* const done = encode_common(slot, at);
+        return done ? done : encode_carefully(slot, at);
+    }
 
 private:
+    // Most values of a message are short numbers and strings of which nothing needs a second look. Nothing is
+    // written and NULL returned for all others, and for whatever may be wrong.
+    uint8_t* encode_common(const ValueRef& slot, uint8_t* at);
+    uint8_t* encode_carefully(const ValueRef& slot, uint8_t* at);
+
     // ---- identifiers and lengths
 
     // An indefinite length ends with two zero octets for each constructed level, which come first here.
@@ -45,13 +57,20 @@ private:
     // Lengths and identifiers of all the type's tags, around contents of the given length.
     uint8_t* begin_levels(const TypeRef& type, uint8_t* at, uint64_t length, bool constructed) {
         const uint16_t* const tags = schema_.table->tagTable + type->tags;
-        if (tags[0] == 1 && length < 0x80 && tag_number(tags[1]) < kLongForm && plain_) [[likely]] {
-            at = out_.room_before(at, 2);
-            at[-1] = static_cast<uint8_t>(length);
-            at[-2] = first_octet(tags[1], constructed);
-            return at - 2;
-        }
+        const size_t longest = size_t{4} * tags[0];  // with lengths of one octet
+        if (length + longest < kLongLength && plain_) [[likely]]
+            return begin_short_levels(tags, out_.room_before(at, longest), length, constructed);
         return begin_all_levels(type, at, length, constructed);
+    }
+    static uint8_t* begin_short_levels(const uint16_t* tags, uint8_t* at, uint64_t length, bool constructed) {
+        const uint8_t* const end = at + length;
+        for (unsigned i = tags[0]; i > 0; --i) {
+            const auto size = static_cast<uint8_t>(end - at);
+            *--at = size;
+            at = encode_tag(at, tags[i], constructed);
+            constructed = true;
+        }
+        return at;
     }
     uint8_t* begin_all_levels(const TypeRef& type, uint8_t* at, uint64_t length, bool constructed,
                               bool keepsLength = false);
@@ -97,7 +116,7 @@ private:
     void check_size(const ValueRef& value, uint64_t count);
 
     uint8_t* encode_components(Frame& frame, const ValueRef& value, uint8_t* at);
-    uint8_t* encode_component(const ValueRef& value, const Component& component, uint8_t* at);
+    uint8_t* encode_component(const FieldRecord& field, const ValueRef& component, bool relays, uint8_t* at);
     uint8_t* encode_choice(Frame& frame, const ValueRef& value, uint8_t* at);
     uint8_t* encode_elements(Frame& frame, const ValueRef& value, uint8_t* at);
 
@@ -131,5 +150,52 @@ private:
     unsigned level_ = 0;          // of trace lines
     const char* text_ = nullptr;  // of the value whose trace line comes next
 };
+
+// Eight octets are stored at once; the significant ones stand at their end.
+inline uint8_t* write_signed(uint8_t* at, int64_t number) {
+    store(at - 8, __builtin_bswap64(static_cast<uint64_t>(number)));
+    const int significantBits = 64 - __builtin_clrsbll(number);
+    return at - (significantBits + 7) / 8;
+}
+
+inline uint8_t* BerEncoder::encode_common(const ValueRef& slot, uint8_t* at) {
+    constexpr uint64_t kShort = 100, kMostTags = 2, kRoom = 128;
+    const TypeRecord& type = slot.type.record();
+    const uint16_t* const tags = schema_.table->tagTable + type.tags;
+    if (!plain_ || tags[0] > kMostTags || !out_.has_room_before(at, kRoom)) return nullptr;
+    const uint8_t* const place = behind_pointer(type) ? load<const uint8_t*>(slot.place) : slot.place;
+    if (!place) return nullptr;
+
+    const uint8_t* octets;
+    uint64_t count;
+    switch (static_cast<Kind>(type.kind)) {
+        case Kind::Integer:
+        case Kind::Enumerated: {
+            uint8_t* const start = write_signed(at, zeq_get_int(place, type.fieldWidth));
+            return begin_short_levels(tags, start, static_cast<uint64_t>(at - start), false);
+        }
+        case Kind::Boolean:
+            at[-1] = *place ? 0xFF : 0;
+            return begin_short_levels(tags, at - 1, 1, false);
+        case Kind::OctetsPointer:
+        case Kind::CharsPointer:
+            count = zeq_get_uint(place, type.fieldWidth);
+            octets = load<const uint8_t*>(place + type.dataOffset);
+            break;
+        case Kind::OctetsInline:
+        case Kind::CharsInline:
+            count = zeq_get_uint(place, type.fieldWidth);
+            octets = place + type.dataOffset;
+            if (type.dataOffset + count > type.valueSize) return nullptr;
+            break;
+        default:
+            return nullptr;
+    }
+    if (count > kShort || !octets || (bounded(type) && count > type.bound)) return nullptr;
+    if (checking_ && type.universalTag >= kOidIri) return nullptr;
+    if (checking_ && type.universalTag == kUtf8String && !zeqCheckUTF8String(octets, count, 1))
+        return nullptr;
+    return begin_short_levels(tags, static_cast<uint8_t*>(memcpy(at - count, octets, count)), count, false);
+}
 
 }  // namespace qorvun

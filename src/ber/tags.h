@@ -28,19 +28,18 @@ constexpr uint8_t kConstructed = 0x20;
 constexpr uint8_t kLongForm = 0x1F;
 constexpr uint8_t kIndefinite = 0x80;
 
-constexpr uint8_t first_octet(uint16_t tag, bool constructed) {
-    const unsigned number = tag_number(tag) < kLongForm ? tag_number(tag) : kLongForm;
-    return static_cast<uint8_t>(tag_class(tag) << 6 | (constructed ? kConstructed : 0) | number);
-}
-
 // Writes the identifier in front of `at`, which has room for three octets.
 inline uint8_t* encode_tag(uint8_t* at, uint16_t tag, bool constructed) {
     const unsigned number = tag_number(tag);
-    if (number >= kLongForm) {
+    unsigned first = (tag >> 8 & 0xC0) | (constructed ? kConstructed : 0);
+    if (number < kLongForm) [[likely]] {
+        first |= number;
+    } else {
+        first |= kLongForm;
         *--at = number & 0x7F;
         if (number > 0x7F) *--at = static_cast<uint8_t>(0x80 | number >> 7);
     }
-    *--at = first_octet(tag, constructed);
+    *--at = static_cast<uint8_t>(first);
     return at;
 }
 

@@ -29,6 +29,10 @@ public:
         return size <= static_cast<size_t>(end_ - at) ? at : grow(at, size);
     }
 
+    bool has_room_before(const uint8_t* at, size_t size) const {
+        return size <= static_cast<size_t>(at - begin_);
+    }
+
     // A run of any length; in the finished encoding it stands as it is.
     uint8_t* write_before(uint8_t* at, const void* octets, size_t size) {
         if (size > static_cast<size_t>(at - begin_)) {

@@ -160,8 +160,7 @@ private:
         if (!zeqFreeOpenTypeEncoding) return true;
         const OpenTypeRef open(value);
         const bool isXml = rules_ == ZEQ_XER || rules_ == ZEQ_CXER;
-        const bool ownEncoding = (open.length() && value.type.kind() != Kind::OpenTypeFixedExtra) || isXml ||
-                                 world_.record->internalFlags & 0x8;
+        const bool ownEncoding = open.length() || isXml || world_.record->internalFlags & 0x8;
         if (ownEncoding) free_octets(value.type, open.encoding());
         if (!open.decoded()) return true;
 
