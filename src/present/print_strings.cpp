@@ -16,7 +16,8 @@ void print_octet_segments(ValueOut& out, const ValueRef& value) {
     uint64_t digits = 0;
     out.add('\'');
     for (const StringView segment : Segments(value)) {
-        for (const uint8_t octet : octets_of(readable(segment))) {
+        const StringView octets = readable(segment);
+        for (const uint8_t octet : octets_of(octets)) {
             if (digits + 2 > out.width) {
                 if (digits + 1 == out.width) out.add(kHexDigits[octet >> 4]);
                 return out.add(" ...'H");

@@ -35,11 +35,9 @@ TEST(EveryStoredForm, GivesTheSameEncoding) {
         expect_same_in_every_form({kBerLinks, ZEQ_DER}, v.type, v.value, v.der);
         expect_same_in_every_form({kBerLinks, ZEQ_CER}, v.type, v.value, v.cer ? v.cer : v.der);
         const std::string contents = v.der;
-        const size_t octets = (contents.size() + 1) / 3;
-        char header[8];
-        snprintf(header, sizeof header, "30 %02zX ", octets);
+        const uint8_t header[] = {0x30, static_cast<uint8_t>((contents.size() + 1) / 3)};
         expect_same_in_every_form({kBerLinks, ZEQ_DER}, v.type, std::string("{v ") + v.value + "}",
-                                  header + contents, [](const Type& t) {
+                                  to_hex(header) + ' ' + contents, [](const Type& t) {
                                       return sequence("In", {{"v", t}});
                                   });
     }
