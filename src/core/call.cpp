@@ -3,6 +3,7 @@
 #include <new>
 
 #include "core/trap.h"
+#include "qorvun/variables.h"
 
 namespace qorvun {
 
@@ -126,6 +127,14 @@ TypeRef find_pdu(const World& world, int64_t pdunum, bool decoding) {
         return pdunum < table.typeCount ? world.type(static_cast<unsigned>(pdunum)) : TypeRef{};
     if (pdunum > table.pduCount || table.pduMap[pdunum - 1] == kNoType) return {};
     return world.type(table.pduMap[pdunum - 1]);
+}
+
+void check_constraints(World& world, int pdunum, void* value) {
+    if (world.mode.callFlags & NOCONSTRAIN || !zeqConstrainFp || !world.schema.has_constraints()) return;
+    world.mode.checking = true;
+    const int code = zeqConstrainFp(world.record, pdunum, value, world.record->controlTable);
+    if (code) throw Raised{world.lastErrorRow, code};
+    world.mode.checking = false;
 }
 
 void NestingLevel::note_depth(World& world, uint32_t depth) {

@@ -61,6 +61,10 @@ inline bool services_trap(const World& world) {
 // The type that a PDU number names, or none. Decoders pass over the internal flag that makes it a type index.
 TypeRef find_pdu(const World& world, int64_t pdunum, bool decoding = false);
 
+// Has the value of a running call checked by the linked constraint checker, when the call's flags let it. A
+// violation ends the call.
+void check_constraints(World& world, int pdunum, void* value);
+
 // Counts levels of nested values, for SET, SEQUENCE, CHOICE, SET OF and SEQUENCE OF; too many end the call.
 class NestingLevel {
 public:

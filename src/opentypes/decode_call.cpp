@@ -5,7 +5,6 @@
 #include "core/memory.h"
 #include "opentypes/contained.h"
 #include "opentypes/relations.h"
-#include "qorvun/variables.h"
 #include "trace/trace.h"
 
 namespace qorvun {
@@ -34,14 +33,6 @@ void open_output(World& world, void** value) {
         fail(world, Row::NegativeInputLength, record.decodingLength);
     dopenOut(world, isProvided ? *value : nullptr, record.decodingLength,
              flags & RESTRAIN ? world.decodingLimit : 0);
-}
-
-void check_constraints(World& world, int pdunum, void* value) {
-    if (world.mode.callFlags & NOCONSTRAIN || !zeqConstrainFp || !world.schema.has_constraints()) return;
-    world.mode.checking = true;
-    const int code = zeqConstrainFp(world.record, pdunum, value, world.record->controlTable);
-    if (code) throw Raised{world.lastErrorRow, code};
-    world.mode.checking = false;
 }
 
 // A table with one PDU needs no number.
