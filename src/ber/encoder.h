@@ -188,6 +188,14 @@ inline uint8_t* BerEncoder::encode_common(const ValueRef& slot, uint8_t* at) {
             octets = place + type.dataOffset;
             if (type.dataOffset + count > type.valueSize) return nullptr;
             break;
+        case Kind::CharsTerminated: {
+            if (type.universalTag == kUtcTime || type.universalTag == kGeneralizedTime) return nullptr;
+            const uint64_t room = behind_pointer(type) ? kNone : type.valueSize;  // the NUL counts, also below
+            octets = place;
+            count = strnlen(reinterpret_cast<const char*>(place), std::min(room, kShort + 1));
+            if (count >= room || (bounded(type) && count >= type.bound)) return nullptr;
+            break;
+        }
         default:
             return nullptr;
     }

@@ -154,5 +154,18 @@ TEST(EncodingErrors, NameTheComponent) {
               "E0009S: Out-of-range CHOICE selector: 0; check field 'pick' (type: Pick) PDU #1 'Rec'.");
 }
 
+// What lies behind a string in its parent's record stays there, whatever its count or a lost NUL says.
+TEST(EncodingErrors, RefuseStringsLongerThanTheirPlace) {
+    for (const Store store : {Store::Inline, Store::Terminated}) {
+        const Type rec = sequence("Rec", {{"text", visible(store).size(0, 4)}, {"next", octets()}});
+        TestWorld world({rec}, {.links = kLinks});
+        auto* const value = static_cast<uint8_t*>(world.make(rec, "{text \"abcd\", next ''H}"));
+        ++value[store == Store::Inline ? 0 : 4];
+        EXPECT_EQ(encoding_of(world, rec, value, ZEQ_BER),
+                  "E0016S: Size constraint exceeded, length of value = 5; check field 'text' "
+                  "(type: VisibleString) PDU #1 'Rec'.");
+    }
+}
+
 }  // namespace
 }  // namespace qorvun::test
