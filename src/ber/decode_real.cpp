@@ -103,6 +103,7 @@ void BerDecoder::decode_real(const ValueSlot& slot, Octets contents) {
 // The largest finite number means infinity, so no number may come out as that.
 void BerDecoder::store_real(const ValueSlot& slot, double number) {
     if (std::abs(number) >= std::numeric_limits<double>::max()) return report(world_, Row::RealTooLarge);
+    if (number == 0 && std::signbit(number)) return store_special(slot, RealSpecial::MinusZero);
     const Kind kind = slot.type.kind();
     if (kind == Kind::RealText) {
         char room[kRealTextRoom];

@@ -68,7 +68,9 @@ uint8_t* BerEncoder::encode_binary(Float value, uint8_t* at) {
     store(at - 8, __builtin_bswap64(mantissa));
     const int octets = (std::bit_width(mantissa) + 7) / 8;
     at -= octets;
-    note([&] { return trace_real(world_, value < 0, {at, static_cast<size_t>(octets)}, exponent); });
+    note([&, power = exponent] {
+        return trace_real(world_, value < 0, {at, static_cast<size_t>(octets)}, power);
+    });
 
     const bool shortExponent =
         exponent >= -128 && exponent < 128;  // a double never needs more than two octets

@@ -52,6 +52,7 @@ int run_decoder(ZeqGlobal* record, int* pdunum, DataBuffer* input, void** value,
                         .trap = (flags & TRAPPING) != 0,
                         .leavesRecords = nested,
                         .failed = [](World& w, void*, int) { close_trace(w); }};
+    void* const callersBuffer = value && !nested && flags & BUFFER_PROVIDED ? *value : nullptr;
     DecoderInput opened;
     uint64_t consumed = 0, decodedLength = 0;
     const int code = run_call(world, plan, [&](World&) {
@@ -80,7 +81,7 @@ int run_decoder(ZeqGlobal* record, int* pdunum, DataBuffer* input, void** value,
     record->bytesConsumed = opened.taken(consumed);
     if (!nested) record->decodingLength = decodedLength;
     if (code) {
-        if (value && (nested || !(flags & BUFFER_PROVIDED))) *value = nullptr;
+        if (value) *value = callersBuffer;
     } else if (record->presetDecodingFlags & PRESET_ADVANCE_INPUT) {
         input->value = static_cast<uint8_t*>(input->value) + record->bytesConsumed;
         input->length -= record->bytesConsumed;

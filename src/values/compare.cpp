@@ -231,7 +231,17 @@ private:
             a.first += count;
             b.first += count;
         }
-        return a.left() == b.left();
+        const bool named = valueA.type.family() == Family::BitString && has_named_bits(valueA.type.record());
+        return named ? rest_is_zero(a) && rest_is_zero(b) : a.left() == b.left();
+    }
+
+    bool rest_is_zero(SegmentReader& segments) {
+        while (const uint64_t count = segments.left()) {
+            if (!segments.octets) fail(world_, Row::NullPointerInValue);
+            if (!only_zeros(segments.octets, segments.first, segments.first + count)) return false;
+            segments.first += count;
+        }
+        return true;
     }
 
     bool same_arcs(const ValueRef& a, const ValueRef& b) {

@@ -206,6 +206,22 @@ TEST(BerDecodeCall, FillsTheCallersBuffer) {
     }
 }
 
+// A growing list has moved inside the buffer when the room ends.
+TEST(BerDecodeCall, GivesTheCallersBufferBack) {
+    const Type type = sequence_of(octets(), Store::Inline);
+    TestWorld world({type}, {.links = kBerLinks});
+    std::vector<uint8_t> octets = {0x30, 0x80};
+    for (int i = 0; i < 100; ++i) octets.insert(octets.end(), {4, 1, 5});
+    octets.insert(octets.end(), {0, 0});
+    DataBuffer input{octets.size(), octets.data()};
+    alignas(8) uint8_t buffer[2048];
+    zeqSetDecodingLength(world, sizeof buffer);
+    int pdu = 1;
+    void* value = buffer;
+    EXPECT_EQ(zeqDecode(world, &pdu, &input, &value), 1);
+    EXPECT_EQ(value, buffer);
+}
+
 // A decoder that prints its messages goes on after all but the severe ones, and returns the first.
 TEST(BerDecodeCall, PrintsMessagesAndGoesOn) {
     const Type rec = sequence("Rec", {{"a", integer()}, {"b", boolean()}, {"c", sequence_of(bits())}});

@@ -1,5 +1,6 @@
 // The same value gives the same octets from every stored form, and comes back from them into each.
 #include "ber/decode_cases.h"
+#include "qorvun/values.h"
 #include "support/codec_trials.h"
 #include "support/printed.h"
 
@@ -86,6 +87,33 @@ TEST(AnnexA, HasTheOctetsOfTheStandard) {
         ASSERT_EQ(world.code(), 0) << octets;
         EXPECT_EQ(world.decode(kRecord, octets), kRecordValue) << rules;
         expect_lack_of_memory_survived(world, kRecord, kRecordValue);
+    }
+}
+
+// One value, however a sender writes it.
+TEST(EqualValues, ComeFromDifferentEncodings) {
+    const Type named = bits({{"a", 0}, {"c", 2}});
+    const struct {
+        Type type;
+        const char* first;
+        const char* second;
+    } cases[] = {
+        {real(Store::Mixed), "09 02 C0 00", "09 01 43"},  // minus zero
+        {named, "03 02 04 A0", "03 02 05 A0"},
+        {named.stored(Store::Linked), "03 02 04 A0", "03 02 05 A0"},
+        {named.stored(Store::Linked), "23 80 03 02 00 A0 03 02 00 00 00 00", "03 02 05 A0"},
+    };
+    for (const auto& [type, first, second] : cases) {
+        TestWorld world({type}, {.links = kBerLinks});
+        void* values[2] = {};
+        for (const int i : {0, 1}) {
+            std::vector<uint8_t> octets = hex(i ? second : first);
+            DataBuffer input{octets.size(), octets.data()};
+            int pdu = 1;
+            ASSERT_EQ(zeqDecode(world, &pdu, &input, &values[i]), 0) << world.message();
+        }
+        EXPECT_EQ(zeqCmpValue(world, 1, values[0], values[1]), 0) << type.form() << ": " << first;
+        for (void* value : values) world.release(type, value);
     }
 }
 
