@@ -190,7 +190,7 @@ inline uint8_t* BerEncoder::encode_common(const ValueRef& slot, uint8_t* at) {
             break;
         case Kind::CharsTerminated: {
             if (type.universalTag == kUtcTime || type.universalTag == kGeneralizedTime) return nullptr;
-            const uint64_t room = behind_pointer(type) ? kNone : type.valueSize;  // the NUL counts, also below
+            const uint64_t room = behind_pointer(type) ? kNone : type.valueSize;  // with the NUL, as bounds
             octets = place;
             count = strnlen(reinterpret_cast<const char*>(place), std::min(room, kShort + 1));
             if (count >= room || (bounded(type) && count >= type.bound)) return nullptr;
