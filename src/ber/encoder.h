@@ -63,6 +63,10 @@ private:
         return begin_all_levels(type, at, length, constructed);
     }
     static uint8_t* begin_short_levels(const uint16_t* tags, uint8_t* at, uint64_t length, bool constructed) {
+        if (tags[0] == 1) [[likely]] {
+            *--at = static_cast<uint8_t>(length);
+            return encode_tag(at, tags[1], constructed);
+        }
         const uint8_t* const end = at + length;
         for (unsigned i = tags[0]; i > 0; --i) {
             const auto size = static_cast<uint8_t>(end - at);

@@ -44,12 +44,14 @@ uint8_t* Output::grow(uint8_t* at, size_t size) {
     size_t needed;
     if (__builtin_add_overflow(used, size, &needed)) fail(world_, Row::OutOfMemory, size);
     const size_t larger = std::max(needed, 2 * capacity);
-    auto* run = static_cast<uint8_t*>(work_room(world_, larger));
+    auto* run = static_cast<uint8_t*>(take_loose_piece(world_, larger));
     const std::span<const uint8_t> done = octets(at);
     begin_ = run;
     end_ = run + larger;
     uint8_t* moved = direction_ == Backwards ? end_ - used : begin_;
     if (used) memcpy(moved, done.data(), used);
+    if (grown_) release_loose_piece(world_, grown_);  // all runs together are twice as long
+    grown_ = run;
     return direction_ == Backwards ? moved : moved + used;
 }
 

@@ -49,6 +49,16 @@ TEST_F(ContainedTest, TravelBothWays) {
     expect_lack_of_memory_survived(world, outer, value);
 }
 
+// Encodings inside and outside grow beyond their first room by turns.
+TEST_F(ContainedTest, LongOnesTravelToo) {
+    const Type rec = sequence("Rec", {{"a", containing(ia5())}, {"b", containing(ia5())}});
+    TestWorld world({rec}, {.links = kBerLinks});
+    const std::string text = "CONTAINING \"" + std::string(3000, 'x') + "\"";
+    const std::string value = "{a " + text + ", b " + text + "}";
+    EXPECT_EQ(world.decode(rec, world.encode(rec, value)), value);
+    expect_lack_of_memory_survived(world, rec, value);
+}
+
 TEST_F(ContainedTest, AFailureInsideEndsTheCall) {
     TestWorld world({outer}, {.links = kBerLinks});
     const std::string message = world.encode(outer, "{x 1, o CONTAINING {m CONTAINING {a 5, b \"abcd\"}}}");
