@@ -32,8 +32,7 @@ bool accepts(const TypeRef& type, uint16_t tag) {
 // A fixed open type that may be absent doesn't take what can't be its contents.
 bool accepts(const World& world, const TypeRef& parent, const FieldRecord& field, uint16_t tag) {
     const TypeRef type = parent.schema().type(field.type);
-    if (can_be_absent(field) && begins_anyhow(type) &&
-        (type.kind() == Kind::OpenTypeFixed || type.kind() == Kind::OpenTypeFixedExtra))
+    if (can_be_absent(field) && begins_anyhow(type) && is_fixed_open_type(type.kind()))
         if (const TypeRef contained = find_pdu(world, type->first, true)) return accepts(contained, tag);
     return accepts(type, tag);
 }

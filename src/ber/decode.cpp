@@ -25,6 +25,7 @@ int find_tag(const ControlTable& table, uint16_t tag) {
 
 BerDecoder::BerDecoder(World& world, DecodeCall& call)
     : BerReader(world, call.input),
+      schema_(world.schema),
       call_(call),
       position_(call.input.data()),
       checking_(!(world.mode.callFlags & NOCONSTRAIN)) {}
@@ -65,27 +66,38 @@ void BerDecoder::decode_PDU() {
         type = find_type();
     }
 
-    const ValueSlot slot = ValueSlot::outermost(world_, type, call_.value);
+    const Target value = outermost(type, call_.value);
     if (world_.mode.callFlags & IGNORE_PDU_TAG) {
-        copiedType_ = &type.record();
+        copiedType_ = value.type;
         // The form of another tag says nothing, either; strings may have both.
         const bool isString = type.traits().unit || type.family() == Family::BitString;
         if (type.tags().size() == 1 && !isString && !header.extent.is(Form::Indefinite))
             header.extent = Extent(header.extent.end, header.extent.tag(),
                                    constructed_kind(type.kind()) ? Form::Constructed : Form::Primitive);
-        position_ = decode_value(slot, start, header.contents, header.extent);
+        position_ = decode_value(value, start, header.contents, header.extent);
     } else {
-        position_ = decode_whole(slot, start, header);
+        position_ = decode_whole(value, start, header);
     }
     if (position_ == cutEnd_) too_short(position_, 1);
 }
 
+// A value without a parent is held by its address, as a component behind a pointer would be.
+BerDecoder::Target BerDecoder::outermost(const TypeRef& type, void** value) {
+    if (behind_pointer(type.record())) {
+        *value = dallcOut(world_, sizeof(void*));
+        return {&type.record(), static_cast<uint8_t*>(*value)};
+    }
+    auto* const held = new_work<TypeRecord>(world_, type.record());
+    held->flags |= 0x0001;
+    return {held, reinterpret_cast<uint8_t*>(value)};
+}
+
 // A value of another PDU, or the outermost one.
-const uint8_t* BerDecoder::decode_whole(const ValueSlot& slot, const uint8_t* start, const Header& header) {
-    const auto tags = slot.type.tags();
+const uint8_t* BerDecoder::decode_whole(Target target, const uint8_t* start, Header header) {
+    const auto tags = type_of(target).tags();
     if (!tags.empty() && tags[0] != header.extent.tag())
         fail(world_, Row::PduTagMismatch, TagPair{header.extent.tag(), tags[0]});
-    return decode_value(slot, start, header.contents, header.extent);
+    return decode_value(target, start, header.contents, header.extent);
 }
 
 }  // namespace qorvun

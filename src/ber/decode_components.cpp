@@ -13,28 +13,24 @@ namespace qorvun {
 
 // ---- components -------------------------------------------------------------------------------------------
 
-[[gnu::always_inline]] inline const uint8_t* BerDecoder::decode_component(const ValueRef& parent,
-                                                                          Frame& frame, size_t index,
-                                                                          const uint8_t* start,
-                                                                          const Header& header) {
-    const FieldRecord& field = parent.type.fields()[index];
-    frame.enter(field, static_cast<unsigned>(index + 1));
+const uint8_t* BerDecoder::decode_component(const ValueRef& parent, Frame& frame, const FieldRecord& field,
+                                            const uint8_t* at, Header header) {
+    frame.enter(field, static_cast<unsigned>(&field - parent.type.fields().data()) + 1);
     if (removed(field)) {
         report(world_, Row::RemovedField);
         return skip_type(header.contents, header.extent);
     }
     if (can_be_absent(field) && field.presence >= 0)
         zeq_set_bit(parent.place, static_cast<unsigned>(field.presence), parent.type->fieldWidth);
-    const TypeRef type = parent.type.schema().type(field.type);
-    const ValueSlot slot = ValueSlot::in_parent(type, parent.place + field.offset);
-    const uint8_t* const behind = decode_value(slot, start, header.contents, header.extent);
-    if (referenced(field)) zeqNewReferenced(world_, field, slot.value());
-    return behind;
+    const TypeRef type = schema_.type(field.type);
+    uint8_t* const place = parent.place + field.offset;
+    at = decode_value({&type.record(), place}, at, header.contents, header.extent);
+    if (referenced(field)) zeqNewReferenced(world_, field, {type, place, true});
+    return at;
 }
 
 // What no component accepts. The message names the one that is due.
-const uint8_t* BerDecoder::pass_unexpected(const TypeRef& type, Frame& frame, size_t next,
-                                           const Header& header) {
+const uint8_t* BerDecoder::pass_unexpected(const TypeRef& type, Frame& frame, size_t next, Header header) {
     const auto fields = type.fields();
     const uint16_t tag = header.extent.tag();
     frame.child = nullptr;
@@ -57,7 +53,7 @@ const uint8_t* BerDecoder::pass_unexpected(const TypeRef& type, Frame& frame, si
 
 // An extension that this version doesn't know. A relay-safe value keeps it.
 const uint8_t* BerDecoder::pass_extension(const ValueRef& value, RelayedExtensions*& kept,
-                                          const uint8_t* start, const Header& header) {
+                                          const uint8_t* start, Header header) {
     const bool refuses = world_.mode.callFlags & OLD_STRICT_ENCODING_DECODING_RULES;
     if (refuses) report(world_, Row::TagNotRecognized, TagPair{header.extent.tag(), 0});
     const uint8_t* const behind = skip_unknown(start, header);
@@ -68,57 +64,89 @@ const uint8_t* BerDecoder::pass_extension(const ValueRef& value, RelayedExtensio
     return behind;
 }
 
-const uint8_t* BerDecoder::decode_seq(const ValueSlot& slot, Frame& frame, const uint8_t* at, Extent extent) {
+namespace {
+
+// Mandatory, OPTIONAL or with a DEFAULT, and nothing else.
+bool in_root_only(const FieldRecord& field) {
+    const unsigned role = field.flags & 0x9D;
+    return role <= 0x01 || role == 0x05;
+}
+
+}  // namespace
+
+// Most values have all components in the order of their type. Where one is different, the rest is left to the
+// functions below.
+const uint8_t* BerDecoder::decode_components(Target target, const uint8_t* at, Extent extent) {
+    Frame frame(world_, target.type);
     require_constructed(extent);
-    trace(slot.type, at, extent);
-    const NestingLevel nesting(world_, slot.type.kind());
-    const RelationScope scope(world_, slot.type);
-    const ValueRef value = new_value(world_, slot);
-    const TypeRef& type = slot.type;
+    trace(type_of(target), at, extent);
+    const NestingLevel nesting(world_, type_of(target).kind());
+    const RelationScope scope(world_, type_of(target));
+    uint8_t* const place =
+        behind_pointer(*target.type) ? new_value(world_, slot_of(target)).place : target.place;
+    const FieldRecord* next = schema_.table->fields + target.type->first;
+    const FieldRecord* const end = next + target.type->count;
+
+    for (Header header; next != end && read_short_header(at, extent.end, header); ++next) {
+        const TypeRef type = schema_.type(next->type);
+        const std::span<const uint16_t> tags = type.tags();
+        if (tags.empty() || tags[0] != header.extent.tag() || !in_root_only(*next)) break;
+        if (can_be_absent(*next) && next->presence >= 0)
+            zeq_set_bit(place, static_cast<unsigned>(next->presence), target.type->fieldWidth);
+        frame.child = next;
+        ++frame.number;
+        position_ = at;
+        const Target component{&type.record(), place + next->offset};
+        at = tags.size() == 1 ? decode_contents(component, header.contents, header.extent)
+                              : decode_tagged(component, 1, header.contents, header.extent);
+    }
+    if (next == end && at == extent.end && !extent.is(Form::Indefinite) && at != cutEnd_) return at;
+    const ValueRef value{type_of(target), place, !behind_pointer(*target.type)};
+    return value.type.kind() == Kind::Set ? decode_rest_of_set(value, frame, next, at, extent)
+                                          : decode_rest_of_seq(value, frame, next, at, extent);
+}
+
+const uint8_t* BerDecoder::decode_rest_of_seq(const ValueRef& value, Frame& frame, const FieldRecord* next,
+                                              const uint8_t* at, const Extent& extent) {
+    const TypeRef& type = value.type;
     const std::span fields = type.fields();
+    const FieldRecord* const end = fields.data() + fields.size();
     const FieldRecord* const holder = relay_holder(type);
     RelayedExtensions* kept = nullptr;
-    size_t next = 0;     // the first component that can still come
-    size_t present = 0;  // how many came
-    while (has_more(at, extent)) {
-        const uint8_t* const start = at;
-        const Header header = read_header(at, extent.end);
-        size_t found = next;
-        if (next == fields.size() || &fields[next] == holder ||
-            !type.schema().type(fields[next].type).begins_with(header.extent.tag())) {
-            const ComponentSearch search = find_next_component(world_, type, next, header.extent.tag());
-            if (search.found != Found::Component) {
-                at = search.found == Found::Extension ? pass_extension(value, kept, start, header)
-                                                      : pass_unexpected(type, frame, next, header);
-                next = search.index;
+    bool isComplete = true;
+    for (Header header; (header = read_next(at, extent)).contents;) {
+        const uint16_t tag = header.extent.tag();
+        if (next == end || next == holder || !schema_.type(next->type).begins_with(tag)) {
+            isComplete = false;
+            const auto first = static_cast<size_t>(next - fields.data());
+            const auto [found, index] = find_next_component(world_, type, first, tag);
+            next = fields.data() + index;
+            if (found != Found::Component) {
+                at = found == Found::Extension ? pass_extension(value, kept, at, header)
+                                               : pass_unexpected(type, frame, first, header);
                 continue;
             }
-            found = search.index;
         }
-        at = decode_component(value, frame, found, start, header);
-        next = found + 1;
-        ++present;
+        at = decode_component(value, frame, *next++, at, header);
     }
     if (kept) kept->finish();
-    if (present < fields.size()) {
+    if (!isComplete || next != end) {
         zeq_setDEFAULT(world_, value);
         check_groups(world_, frame, value);
-        check_root(world_, frame, value, static_cast<unsigned>(next));
+        check_root(world_, frame, value, static_cast<unsigned>(next - fields.data()));
     }
     return close_level(at, extent);
 }
 
-// Components come in any order; those that do come are noted.
-const uint8_t* BerDecoder::decode_set(const ValueSlot& slot, Frame& frame, const uint8_t* at, Extent extent) {
-    require_constructed(extent);
-    trace(slot.type, at, extent);
-    const NestingLevel nesting(world_, slot.type.kind());
-    const RelationScope scope(world_, slot.type);
-    const ValueRef value = new_value(world_, slot);
-    const TypeRef& type = slot.type;
+// Components of a SET may come in any order, so those that came are noted.
+const uint8_t* BerDecoder::decode_rest_of_set(const ValueRef& value, Frame& frame, const FieldRecord* next,
+                                              const uint8_t* at, const Extent& extent) {
+    const TypeRef& type = value.type;
     const std::span fields = type.fields();
+    const FieldRecord* const end = fields.data() + fields.size();
     const FieldRecord* const holder = relay_holder(type);
     RelayedExtensions* kept = nullptr;
+    bool unknownAdditions = false;
 
     uint64_t few = 0;
     std::span came(&few, 1);
@@ -126,54 +154,54 @@ const uint8_t* BerDecoder::decode_set(const ValueSlot& slot, Frame& frame, const
         const size_t words = (fields.size() + 63) / 64;
         came = {static_cast<uint64_t*>(allcWork(world_, words * sizeof(uint64_t))), words};
     }
-    size_t next = 0;  // most senders keep the type's order
-    size_t present = 0;
-    bool unknownAdditions = false;
-    while (has_more(at, extent)) {
-        const uint8_t* const start = at;
-        const Header header = read_header(at, extent.end);
-        size_t found = next;
-        if (next == fields.size() || &fields[next] == holder ||
-            !type.schema().type(fields[next].type).begins_with(header.extent.tag())) {
-            const ComponentSearch search = find_any_component(world_, type, header.extent.tag());
-            if (search.found != Found::Component) {
-                at = search.found == Found::Extension ? pass_extension(value, kept, start, header)
-                                                      : pass_unexpected(type, frame, fields.size(), header);
+    const auto note = [&](size_t i) {
+        const uint64_t bit = uint64_t{1} << i % 64;
+        const bool isNew = !(came[i / 64] & bit);
+        came[i / 64] |= bit;
+        return isNew;
+    };
+    for (const FieldRecord* field = fields.data(); field != next; ++field) note(field - fields.data());
+
+    for (Header header; (header = read_next(at, extent)).contents;) {
+        const uint16_t tag = header.extent.tag();
+        if (next == end || next == holder || !schema_.type(next->type).begins_with(tag)) {
+            const auto [found, index] = find_any_component(world_, type, tag);
+            if (found != Found::Component) {
+                at = found == Found::Extension ? pass_extension(value, kept, at, header)
+                                               : pass_unexpected(type, frame, fields.size(), header);
                 unknownAdditions = true;
                 continue;
             }
-            found = search.index;
+            next = fields.data() + index;
         }
-        if (came[found / 64] >> found % 64 & 1) {
-            frame.enter(fields[found], static_cast<unsigned>(found + 1));
-            report(world_, Row::FieldRepeated, found + 1);
+        const FieldRecord& field = *next++;
+        const auto index = static_cast<size_t>(&field - fields.data());
+        if (note(index)) {
+            at = decode_component(value, frame, field, at, header);
+        } else {
+            frame.enter(field, static_cast<unsigned>(index + 1));
+            report(world_, Row::FieldRepeated, index + 1);
             at = skip_type(header.contents, header.extent);
-            continue;
         }
-        came[found / 64] |= uint64_t{1} << found % 64;
-        at = decode_component(value, frame, found, start, header);
-        next = found + 1;
-        ++present;
     }
     if (kept) kept->finish();
-    if (present < fields.size()) {
-        zeq_setDEFAULT(world_, value);
-        check_root(world_, frame, value, came);
-        check_additions(world_, frame, value, unknownAdditions);
-    }
+    zeq_setDEFAULT(world_, value);
+    check_root(world_, frame, value, came);
+    check_additions(world_, frame, value, unknownAdditions);
     return close_level(at, extent);
 }
 
 // ---- alternatives -----------------------------------------------------------------------------------------
 
 // An untagged CHOICE has the identifier of its alternative.
-const uint8_t* BerDecoder::decode_choice(const ValueSlot& slot, Frame& frame, const uint8_t* at,
-                                         const Extent& extent) {
+const uint8_t* BerDecoder::decode_choice(Target target, const uint8_t* at, Extent extent) {
+    const ValueSlot slot = slot_of(target);
+    Frame frame(world_, &slot.type.record());
     const TypeRef& type = slot.type;
     const bool isTagged = !type.tags().empty();
     if (isTagged) require_constructed(extent);
     trace(type, at, extent);
-    const NestingLevel nesting(world_, type.kind());
+    const NestingLevel nesting(world_, Kind::Choice);
     const RelationScope scope(world_, type);
     const ValueRef value = new_value(world_, slot);
 
@@ -184,7 +212,7 @@ const uint8_t* BerDecoder::decode_choice(const ValueSlot& slot, Frame& frame, co
 }
 
 const uint8_t* BerDecoder::decode_alternative(const ValueRef& choice, Frame& frame, const uint8_t* start,
-                                              const Header& header) {
+                                              Header header) {
     const TypeRef& type = choice.type;
     const ComponentSearch search = find_any_component(world_, type, header.extent.tag());
     if (search.found == Found::Nothing) return pass_unexpected(type, frame, type->count, header);
@@ -198,15 +226,16 @@ const uint8_t* BerDecoder::decode_alternative(const ValueRef& choice, Frame& fra
         return skip_type(header.contents, header.extent);
     }
     zeq_set_uint(world_, choice.place, type->fieldWidth, number);
-    const ValueSlot slot = ValueSlot::in_parent(type.schema().type(field.type), choice.data());
-    const uint8_t* const behind = decode_value(slot, start, header.contents, header.extent);
-    if (referenced(field)) zeqNewReferenced(world_, field, slot.value());
+    const TypeRef chosen = schema_.type(field.type);
+    const uint8_t* const behind =
+        decode_value({&chosen.record(), choice.data()}, start, header.contents, header.extent);
+    if (referenced(field)) zeqNewReferenced(world_, field, {chosen, choice.data(), true});
     return behind;
 }
 
 // The selector stays 0, unless the type can keep the value for relaying.
 const uint8_t* BerDecoder::pass_unknown_alternative(const ValueRef& choice, const uint8_t* start,
-                                                    const Header& header) {
+                                                    Header header) {
     const TypeRef& type = choice.type;
     const auto alternatives = type.fields();
     const uint16_t tag = header.extent.tag();
@@ -251,11 +280,12 @@ uint64_t count_elements(const uint8_t* at, const Extent& extent) {
 
 }  // namespace
 
-const uint8_t* BerDecoder::decode_elements(const ValueSlot& slot, Frame& frame, const uint8_t* at,
-                                           Extent extent) {
+const uint8_t* BerDecoder::decode_elements(Target target, const uint8_t* at, Extent extent) {
+    const ValueSlot slot = slot_of(target);
+    Frame frame(world_, &slot.type.record());
     require_constructed(extent);
     trace(slot.type, at, extent);
-    const NestingLevel nesting(world_, slot.type.kind());
+    const NestingLevel nesting(world_, Kind::SequenceOfPointer);
     const TypeRef element = slot.type.element();
     const bool isTagged = !element.tags().empty();
     const bool isArray = slot.type.traits().storage <= Storage::Pointer;
@@ -266,9 +296,7 @@ const uint8_t* BerDecoder::decode_elements(const ValueSlot& slot, Frame& frame, 
     ElementSink elements(world_, slot, count == kNone ? kNone : std::min(count, limit));
     frame.kind = FrameKind::Elements;
     uint64_t came = 0, kept = 0;
-    while (has_more(at, extent)) {
-        const uint8_t* const start = at;
-        const Header header = read_header(at, extent.end);
+    for (Header header; (header = read_next(at, extent)).contents;) {
         frame.number = static_cast<int64_t>(++came);
         if (isTagged && !element.begins_with(header.extent.tag())) {
             if (header.extent.tag())
@@ -277,7 +305,7 @@ const uint8_t* BerDecoder::decode_elements(const ValueSlot& slot, Frame& frame, 
         } else if (kept == limit) {
             at = skip_type(header.contents, header.extent);
         } else {
-            at = decode_value(elements.add(), start, header.contents, header.extent);
+            at = decode_value({&element.record(), elements.add().place}, at, header.contents, header.extent);
             ++kept;
         }
     }

@@ -12,9 +12,7 @@ namespace qorvun {
 // ---- INTEGER ----------------------------------------------------------------------------------------------
 
 // Up to eight octets as a number whose highest octet is the first one.
-uint64_t BerDecoder::left_aligned(Octets contents) const {
-    if (inputEnd_ - contents.data() >= 8) [[likely]]
-        return __builtin_bswap64(load<uint64_t>(contents.data()));
+uint64_t BerDecoder::left_aligned_at_end(Octets contents) {
     uint64_t number = 0;
     for (size_t i = 0; i < contents.size(); ++i) number |= uint64_t{contents[i]} << (56 - 8 * i);
     return number;
@@ -34,7 +32,8 @@ BerDecoder::Octets BerDecoder::shortest_integer(Octets contents, bool isUnsigned
     return contents;
 }
 
-void BerDecoder::decode_signed(const ValueSlot& slot, Octets contents) {
+void BerDecoder::decode_any_signed(Target target, Octets contents) {
+    const ValueSlot slot = slot_of(target);
     if (contents.empty()) return report(world_, Row::ValueMisencoded);
     contents = shortest_integer(contents, false);
     if (contents.size() > 8) return report(world_, Row::IntegerTooLong, contents.size());
@@ -42,7 +41,18 @@ void BerDecoder::decode_signed(const ValueSlot& slot, Octets contents) {
     zeq_set_int(world_, new_value(world_, slot).place, slot.type->fieldWidth, number, Row::IntegerTooLong);
 }
 
-void BerDecoder::decode_unsigned(const ValueSlot& slot, Octets contents) {
+inline void BerDecoder::decode_signed(Target target, Octets contents) {
+    const size_t size = contents.size();
+    if (size - 1 >= 4 || behind_pointer(*target.type) || target.type->fieldWidth != 4)
+        return decode_any_signed(target, contents);
+    const auto number = static_cast<int64_t>(left_aligned(contents));
+    const int64_t firstNineBits = number >> 55;
+    if (size > 1 && (firstNineBits == 0 || firstNineBits == -1)) return decode_any_signed(target, contents);
+    store(target.place, static_cast<int32_t>(number >> (64 - 8 * size)));
+}
+
+void BerDecoder::decode_unsigned(Target target, Octets contents) {
+    const ValueSlot slot = slot_of(target);
     if (contents.empty()) return report(world_, Row::ValueMisencoded);
     if (contents[0] & 0x80 && !world_.mode.relaxed) fail(world_, Row::NegativeUnsignedInteger);
     contents = shortest_integer(contents, true);
@@ -53,22 +63,29 @@ void BerDecoder::decode_unsigned(const ValueSlot& slot, Octets contents) {
                  Row::UnsignedIntegerTooLong);
 }
 
+const uint8_t* BerDecoder::decode_integer(Target target, const uint8_t* at, Extent extent) {
+    return decode_simple<&BerDecoder::decode_signed>(target, at, extent);
+}
+
 // ---- BOOLEAN and NULL -------------------------------------------------------------------------------------
 
-void BerDecoder::decode_boolean(const ValueSlot& slot, Octets contents) {
+void BerDecoder::decode_boolean(Target target, Octets contents) {
+    const ValueSlot slot = slot_of(target);
     if (contents.size() != 1) return report(world_, Row::ValueMisencoded);
     *new_value(world_, slot).place = contents[0] != 0;
 }
 
 // Its place may have no size, so nothing is written there.
-void BerDecoder::decode_null(const ValueSlot& slot, Octets contents) {
+void BerDecoder::decode_null(Target target, Octets contents) {
+    const ValueSlot slot = slot_of(target);
     if (!contents.empty()) report(world_, Row::ValueMisencoded);
     new_value(world_, slot);
 }
 
 // ---- OBJECT IDENTIFIER ------------------------------------------------------------------------------------
 
-void BerDecoder::decode_arcs(const ValueSlot& slot, Octets contents) {
+void BerDecoder::decode_arcs(Target target, Octets contents) {
+    const ValueSlot slot = slot_of(target);
     if (contents.empty() || contents.back() & 0x80) return report(world_, Row::ValueMisencoded);
     // Each subidentifier is an arc, the first one two (X.690 8.19.4).
     const auto count = static_cast<uint64_t>(
@@ -96,7 +113,8 @@ void BerDecoder::decode_arcs(const ValueSlot& slot, Octets contents) {
 
 // ---- UTCTime and GeneralizedTime --------------------------------------------------------------------------
 
-void BerDecoder::decode_time(const ValueSlot& slot, Octets contents) {
+void BerDecoder::decode_time(Target target, Octets contents) {
+    const ValueSlot slot = slot_of(target);
     constexpr uint64_t kAnyForm = 0x8000, kLocalTime = 0x20;  // compatibility flags
     const uint64_t compatibility = world_.record->compatibilityFlags;
     const bool isUtc = slot.type.kind() == Kind::UtcTime;

@@ -1,5 +1,7 @@
 // Values that are kept as encodings: ANY, open types whose contents nobody knows yet, and whatever this
 // version of a type doesn't know.
+#include <algorithm>
+
 #include "ber/decoder.h"
 #include "core/call.h"
 #include "core/release.h"
@@ -27,45 +29,56 @@ const uint8_t* BerDecoder::skip_type(const uint8_t* at, const Extent& extent) {
     return at;
 }
 
-const uint8_t* BerDecoder::skip_unknown(const uint8_t* start, const Header& header) {
+const uint8_t* BerDecoder::skip_unknown(const uint8_t* start, Header header) {
     if (world_.mode.tracing) trace_skipped(start);
     return skip_type(header.contents, header.extent);
 }
 
 // ---- one complete encoding --------------------------------------------------------------------------------
 
-// What an ANY or open type holds begins behind the type's own tags, or with the identifier that was read when
-// it has none. Behind tags it must be the only value.
-BerDecoder::Joined BerDecoder::whole_encoding(const TypeRef& type, const uint8_t* at, const Extent& extent) {
-    if (own_tags(world_, type).empty()) {
-        const uint8_t* const behind = skip_type(at, extent);
-        return {{position_, behind}, behind};
-    }
+// Identifiers in front of the encoding that an ANY or open type holds. One that stands in place of the
+// encoding's own is no such wrapper.
+size_t BerDecoder::wrappers_of(const TypeRef& type) const {
+    const size_t own = own_tags(world_, type).size();
+    return is_fixed_open_type(type.kind()) && replaces_tag(type.record()) ? own - 1 : own;
+}
+
+// What an ANY or open type holds begins behind the type's own tags, where it must be the only value; or with
+// the identifier that was read, when the type has none.
+BerDecoder::Held BerDecoder::find_held(const TypeRef& type, const uint8_t* at, const Extent& extent) {
+    const auto tags = type.tags();
+    const size_t own = wrappers_of(type);
+    if (own == 0) return {position_, {at, extent}, false};
     require_constructed(extent);
-    if (!has_more(at, extent)) return {{at, at}, close_level(at, extent)};
-    const Header inner = read_header(at, extent.end);
-    const uint8_t* const end = skip_type(inner.contents, inner.extent);
-    return {{at, end}, close_open_type(end, extent)};
+    const Header held = read_next(at, extent);
+    if (held.contents && own < tags.size() && held.extent.tag() != tags[own])
+        report(world_, Row::TagMismatch, TagPair{held.extent.tag(), tags[own]});
+    return {at, held, true};
+}
+
+BerDecoder::Joined BerDecoder::whole_encoding(const TypeRef& type, const uint8_t* at, const Extent& extent) {
+    const Held held = find_held(type, at, extent);
+    const Header& header = held.header;
+    const uint8_t* const end = header.contents ? skip_type(header.contents, header.extent) : at;
+    const Octets encoding(held.start, end);
+    if (world_.mode.tracing) trace_encoding(type, at, encoding, held.isWrapped);
+    return {encoding, held.isWrapped ? close_open_type(end, extent) : end};
 }
 
 const uint8_t* BerDecoder::close_open_type(const uint8_t* at, const Extent& extent) {
-    if (has_more(at, extent)) {
-        report(world_, Row::NotASingleType);
-        while (has_more(at, extent)) {
-            const Header header = read_header(at, extent.end);
-            at = skip_type(header.contents, header.extent);
-        }
-    }
+    if (has_more(at, extent)) report(world_, Row::NotASingleType);
+    for (Header more; (more = read_next(at, extent)).contents;) at = skip_type(more.contents, more.extent);
     return close_level(at, extent);
 }
 
 // ---- ANY --------------------------------------------------------------------------------------------------
 
-const uint8_t* BerDecoder::decode_any(const ValueSlot& slot, const uint8_t* at, const Extent& extent) {
+const uint8_t* BerDecoder::decode_any(Target target, const uint8_t* at, Extent extent) {
+    const ValueSlot slot = slot_of(target);
+    const Frame frame(world_, &slot.type.record());
     const Joined encoding = whole_encoding(slot.type, at, extent);
     if (encoding.contents.empty() && world_.mode.callFlags & OLD_STRICT_ENCODING_DECODING_RULES)
         report(world_, Row::AnyEmpty);
-    if (world_.mode.tracing) trace_encoding(slot.type, at, encoding.contents);
     if (linked(slot.type.record()))
         store_in_nodes(slot, encoding.contents);
     else
@@ -75,12 +88,13 @@ const uint8_t* BerDecoder::decode_any(const ValueSlot& slot, const uint8_t* at, 
 
 // ---- open types -------------------------------------------------------------------------------------------
 
-const uint8_t* BerDecoder::decode_open_type(const ValueSlot& slot, Frame& frame, const uint8_t* at,
-                                            const Extent& extent) {
+const uint8_t* BerDecoder::decode_open_type(Target target, const uint8_t* at, Extent extent) {
+    const ValueSlot slot = slot_of(target);
+    Frame frame(world_, &slot.type.record());
     const ValueRef value = new_value(world_, slot);
-    const bool isFixed = slot.type.kind() != Kind::OpenType;
-    const bool decodesFixed = isFixed && world_.mode.callFlags & IGNORE_DEFER_DECODING;
-    const int pdunum = decodesFixed ? slot.type->first : isFixed ? 0 : open_type_pdu(world_, value);
+    const bool isFixed = is_fixed_open_type(slot.type.kind());
+    const bool isOpened = isFixed && world_.mode.callFlags & IGNORE_DEFER_DECODING;
+    const int pdunum = isOpened ? slot.type->first : isFixed ? 0 : open_type_pdu(world_, value);
     return pdunum ? decode_opened(value, pdunum, frame, at, extent) : keep_closed(value, at, extent);
 }
 
@@ -94,39 +108,33 @@ const uint8_t* BerDecoder::decode_opened(const ValueRef& openType, int pdunum, F
     frame.kind = FrameKind::Pdu;
     frame.number = pdunum;
 
+    const Held held = find_held(type, at, extent);
+    if (!held.header.contents) fail(world_, Row::OpenTypeEmpty);
     void* decoded = nullptr;
-    const ValueSlot slot = ValueSlot::outermost(world_, contained, &decoded);
-    if (type.kind() != Kind::OpenType && replaces_tag(type.record())) {
-        Frame contents(world_, &contained.record());
-        at = decode_tagged(slot, contents, 1, at, extent);
-    } else if (own_tags(world_, type).empty()) {
-        at = decode_whole(slot, position_, {at, extent});
-    } else {
-        require_constructed(extent);
-        if (!has_more(at, extent)) fail(world_, Row::OpenTypeEmpty);
-        at = decode_whole(slot, at, read_header(at, extent.end));
-        at = close_open_type(at, extent);
-    }
+    const Target target = outermost(contained, &decoded);
+    at = is_fixed_open_type(type.kind())
+             ? decode_value(target, held.start, held.header.contents, held.header.extent)
+             : decode_whole(target, held.start, held.header);
+    if (held.isWrapped) at = close_open_type(at, extent);
     store_decoded(world_, openType, pdunum, decoded);
     return at;
 }
 
 const uint8_t* BerDecoder::keep_closed(const ValueRef& openType, const uint8_t* at, const Extent& extent) {
     const TypeRef& type = openType.type;
-    const bool isFixed = type.kind() != Kind::OpenType;
-    const TypeRef contained = isFixed ? find_pdu(world_, type->first, true) : TypeRef{};
-    const bool isRetagged = contained && replaces_tag(type.record()) && !contained.tags().empty();
-    const Joined encoding =
-        isRetagged ? retagged_encoding(contained.tags()[0], at, extent) : whole_encoding(type, at, extent);
-    const Octets octets = encoding.contents;
-    if (world_.mode.tracing) trace_encoding(type, at, octets);
+    const Joined encoding = whole_encoding(type, at, extent);
+    Octets octets = encoding.contents;
 
     OpenTypeRef open(openType);
+    const bool isFixed = is_fixed_open_type(type.kind());
     if (isFixed) open.set_pdu_number(type->first);
     if (octets.empty()) {
         const bool isOpen = !isFixed || type->count;
         const uint32_t strict = OLD_STRICT_ENCODING_DECODING_RULES | (isOpen ? AUTOMATIC_ENCDEC : 0);
         if (world_.mode.callFlags & strict) report(world_, isOpen ? Row::OpenTypeEmpty : Row::AnyEmpty);
+    } else if (isFixed && replaces_tag(type.record())) {
+        octets = with_contained_tag(type, octets);
+        open.set_encoding(const_cast<uint8_t*>(octets.data()), octets.size());
     } else if (stays_in_input(type)) {
         open.set_encoding(const_cast<uint8_t*>(octets.data()), octets.size());
     } else {
@@ -136,21 +144,23 @@ const uint8_t* BerDecoder::keep_closed(const ValueRef& openType, const uint8_t* 
     return encoding.behind;
 }
 
-// The innermost tag of a fixed open type may stand in place of the outermost one of its contents. The stored
-// encoding has that again.
-BerDecoder::Joined BerDecoder::retagged_encoding(uint16_t tag, const uint8_t* at, const Extent& extent) {
-    constexpr size_t kLongestHeader = 12;
-    const uint8_t* const behind = skip_type(at, extent);
-    const auto size = static_cast<size_t>(behind - at);
-    auto* const contents = static_cast<uint8_t*>(work_room(world_, kLongestHeader + size)) + kLongestHeader;
-    if (size) memcpy(contents, at, size);
-    uint8_t* first = contents;
-    if (extent.is(Form::Indefinite))
-        *--first = kIndefinite;
-    else
-        first = zeq_encode_length(first, size);
-    first = encode_tag(first, tag, !extent.is(Form::Primitive));
-    return {{first, contents + size}, behind};
+// One tag of a fixed open type may stand in place of the outermost one of its contents. The stored encoding
+// has that again, and keeps the form that was read.
+BerDecoder::Octets BerDecoder::with_contained_tag(const TypeRef& type, Octets encoding) {
+    constexpr size_t kLongestIdentifier = 3;
+    const TypeRef contained = find_pdu(world_, type->first, true);
+    size_t identifier = 1;
+    if ((encoding[0] & kLongForm) == kLongForm)
+        while (encoding[identifier++] & 0x80) {
+        }
+    uint8_t room[kLongestIdentifier];
+    uint8_t* const first = encode_tag(std::end(room), contained.tags()[0], encoding[0] & kConstructed);
+    const auto size = static_cast<size_t>(std::end(room) - first);
+    const Octets rest = encoding.subspan(identifier);
+    auto* const copy = static_cast<uint8_t*>(decoded_room(world_, size + rest.size()));
+    memcpy(copy, first, size);
+    memcpy(copy + size, rest.data(), rest.size());
+    return {copy, size + rest.size()};
 }
 
 }  // namespace qorvun

@@ -68,7 +68,8 @@ double RealContents::value() const {
 
 // ---- what contents octets say -----------------------------------------------------------------------------
 
-void BerDecoder::decode_real(const ValueSlot& slot, Octets contents) {
+void BerDecoder::decode_real(Target target, Octets contents) {
+    const ValueSlot slot = slot_of(target);
     if (!zeqBerDecRealFp) fail(world_, Row::RealNotLinked);
     if (contents.empty()) return store_real(slot, 0);
     const unsigned first = contents[0];

@@ -2,6 +2,8 @@
 //
 // A string may come in segments, which may have segments themselves (X.690 8.7.3). They are joined first, in
 // work memory, so that every stored form is made from the contents octets of the primitive encoding.
+#include <emmintrin.h>
+
 #include <algorithm>
 
 #include "ber/decoder.h"
@@ -127,13 +129,12 @@ BerDecoder::Joined BerDecoder::join_string(const TypeRef& type, const uint8_t* a
 
 // The application asked for the address in the input instead of a copy. Notes that the input must stay.
 bool BerDecoder::stays_in_input(const TypeRef& type) {
-    if (!refers_to_input(type.record()) || &type.record() == copiedType_ || !octets_in_input(world_, type))
-        return false;
+    if (&type.record() == copiedType_ || !octets_in_input(world_, type)) return false;
     world_.call.inputReferenced = true;
     return true;
 }
 
-bool BerDecoder::refer_to_input(const ValueSlot& slot, uint64_t units, Octets octets) {
+bool BerDecoder::store_reference(const ValueSlot& slot, uint64_t units, Octets octets) {
     if (!stays_in_input(slot.type)) return false;
     const ValueRef value = new_value(world_, slot);
     zeq_set_uint(world_, value.place, slot.type->fieldWidth, units);
@@ -141,21 +142,25 @@ bool BerDecoder::refer_to_input(const ValueSlot& slot, uint64_t units, Octets oc
     return true;
 }
 
-void BerDecoder::store_octets(const ValueSlot& slot, Octets octets) {
-    if (refer_to_input(slot, octets.size(), octets)) return;
-    uint8_t* const place = StringSink(world_, slot).add(octets.size());
-    if (!octets.empty()) memcpy(place, octets.data(), octets.size());
+inline void BerDecoder::decode_octets(Target target, Octets contents) {
+    const bool isPlain = type_of(target).kind() == Kind::OctetsPointer && !bounded(*target.type);
+    isPlain ? store_octets(slot_of(target), contents) : decode_limited_octets(target, contents);
 }
 
-void BerDecoder::decode_octets(const ValueSlot& slot, Octets contents) {
+void BerDecoder::decode_limited_octets(Target target, Octets contents) {
+    const ValueSlot slot = slot_of(target);
     const uint64_t limit = limit_of(slot);
     const bool isTooShort = slot.type.kind() == Kind::OctetsFixed && contents.size() < limit;
-    if (contents.size() > limit || isTooShort) [[unlikely]] {
+    if (contents.size() > limit || isTooShort) {
         if (isTooShort || !extensible(slot.type.record()))
             return report(world_, Row::SizeViolated, contents.size());
         contents = contents.first(limit);
     }
     store_octets(slot, contents);
+}
+
+const uint8_t* BerDecoder::decode_octet_string(Target target, const uint8_t* at, Extent extent) {
+    return decode_simple<&BerDecoder::decode_octets>(target, at, extent);
 }
 
 // A malformed text has no characters.
@@ -167,7 +172,33 @@ uint64_t BerDecoder::count_utf8(Octets text) const {
     return count;
 }
 
-void BerDecoder::decode_characters(const ValueSlot& slot, Octets contents) {
+// The texts whose characters a decoder looks at.
+bool is_checked(uint64_t tag) {
+    constexpr uint64_t kChecked = uint64_t{1} << kUtf8String | uint64_t{1} << kUtcTime |
+                                  uint64_t{1} << kGeneralizedTime | uint64_t{1} << kOidIri |
+                                  uint64_t{1} << kRelativeOidIri;
+    return kChecked >> (tag & 63) & 1;
+}
+
+// Most texts are short, and the input goes on behind them.
+inline bool BerDecoder::holds_nul(Octets text) const {
+    if (text.size() > 16 || inputEnd_ - text.data() < 16) return memchr(text.data(), 0, text.size());
+    const __m128i octets = _mm_loadu_si128(reinterpret_cast<const __m128i*>(text.data()));
+    const auto nuls = static_cast<unsigned>(_mm_movemask_epi8(_mm_cmpeq_epi8(octets, _mm_setzero_si128())));
+    return nuls & ((1u << text.size()) - 1);
+}
+
+inline void BerDecoder::decode_characters(Target target, Octets contents) {
+    const TypeRecord& type = *target.type;
+    const bool isPlain =
+        type_of(target).kind() == Kind::CharsTerminated && behind_pointer(type) && !bounded(type);
+    if (!isPlain || is_checked(type.universalTag) || holds_nul(contents))
+        return decode_checked_characters(target, contents);
+    store_octets(slot_of(target), contents);
+}
+
+void BerDecoder::decode_checked_characters(Target target, Octets contents) {
+    const ValueSlot slot = slot_of(target);
     const uint64_t tag = slot.type->universalTag;
     const bool isUtf8 = tag == kUtf8String;
     const bool isTerminated = slot.type.traits().storage == Storage::Terminated;
@@ -182,7 +213,7 @@ void BerDecoder::decode_characters(const ValueSlot& slot, Octets contents) {
     if (isTerminated && memchr(contents.data(), 0, contents.size())) report(world_, Row::EmbeddedNull);
 
     const uint64_t limit = limit_of(slot);
-    if (contents.size() > limit) [[unlikely]] {
+    if (contents.size() > limit) {
         if (!extensible(slot.type.record())) return report(world_, Row::SizeViolated, count);
         size_t whole = limit;
         while (isUtf8 && whole > 0 && (contents[whole] & 0xC0) == 0x80) --whole;
@@ -191,8 +222,13 @@ void BerDecoder::decode_characters(const ValueSlot& slot, Octets contents) {
     store_octets(slot, contents);
 }
 
+const uint8_t* BerDecoder::decode_text(Target target, const uint8_t* at, Extent extent) {
+    return decode_simple<&BerDecoder::decode_characters>(target, at, extent);
+}
+
 // BMPString and UniversalString, and UTF8String held in such characters.
-void BerDecoder::decode_wide_characters(const ValueSlot& slot, Octets contents) {
+void BerDecoder::decode_wide_characters(Target target, Octets contents) {
+    const ValueSlot slot = slot_of(target);
     const unsigned width = slot.type.traits().unit;
     const bool isUtf8 = slot.type->universalTag == kUtf8String;
     if (!isUtf8 && contents.size() % width)
@@ -203,7 +239,7 @@ void BerDecoder::decode_wide_characters(const ValueSlot& slot, Octets contents) 
         if (!extensible(slot.type.record())) return report(world_, Row::SizeViolated, count);
         count = limit;
     }
-    uint8_t* place = StringSink(world_, slot).add(count);
+    uint8_t* place = new_string(world_, slot, count);
     for (; count > 0; --count, place += width) {
         uint32_t code = 0;
         size_t size = width;
@@ -220,7 +256,8 @@ void BerDecoder::decode_wide_characters(const ValueSlot& slot, Octets contents) 
     }
 }
 
-void BerDecoder::decode_huge(const ValueSlot& slot, Octets contents) {
+void BerDecoder::decode_huge(Target target, Octets contents) {
+    const ValueSlot slot = slot_of(target);
     constexpr size_t kLongest = 4096;
     if (contents.empty()) return report(world_, Row::ValueMisencoded);
     const bool isUnsigned = slot.type->bound == 0;
@@ -230,7 +267,8 @@ void BerDecoder::decode_huge(const ValueSlot& slot, Octets contents) {
     store_octets(slot, contents);
 }
 
-void BerDecoder::decode_encoded_oid(const ValueSlot& slot, Octets contents) {
+void BerDecoder::decode_encoded_oid(Target target, Octets contents) {
+    const ValueSlot slot = slot_of(target);
     constexpr size_t kLongestInPlace = 225;
     if (contents.empty() && !world_.mode.relaxed) return report(world_, Row::ValueMisencoded);
     if (oid_in_place(slot.type.record()) && contents.size() > kLongestInPlace)
@@ -240,7 +278,8 @@ void BerDecoder::decode_encoded_oid(const ValueSlot& slot, Octets contents) {
 }
 
 // TIME and its kin, held as ISO 8601 text.
-void BerDecoder::decode_iso_time(const ValueSlot& slot, Octets contents) {
+void BerDecoder::decode_iso_time(Target target, Octets contents) {
+    const ValueSlot slot = slot_of(target);
     const uint64_t tag = slot.type->universalTag;
     const std::string_view pattern = iso_pattern(tag);
     const bool isDuration = tag == kDurationTag;
@@ -279,7 +318,8 @@ StringView BerDecoder::bits_of(Octets contents) {
     return {contents.data() + 1, bits - unused, 0};
 }
 
-void BerDecoder::decode_bits(const ValueSlot& slot, Octets contents) {
+void BerDecoder::decode_bits(Target target, Octets contents) {
+    const ValueSlot slot = slot_of(target);
     const bool isNamed = has_named_bits(slot.type.record());
     StringView bits = bits_of(contents);
     const uint64_t limit = limit_of(slot, isNamed);
@@ -342,7 +382,9 @@ void BerDecoder::store_in_nodes(const ValueSlot& slot, Octets octets) {
     SegmentNodes(*this, slot).add(octets);
 }
 
-const uint8_t* BerDecoder::decode_segmented(const ValueSlot& slot, const uint8_t* at, const Extent& extent) {
+const uint8_t* BerDecoder::decode_segmented(Target target, const uint8_t* at, Extent extent) {
+    const ValueSlot slot = slot_of(target);
+    Frame frame(world_, &slot.type.record());
     const TypeRef& type = slot.type;
     SegmentNodes nodes(*this, slot);
     if (extent.is(Form::Primitive)) {
@@ -369,7 +411,9 @@ const uint8_t* BerDecoder::decode_segmented(const ValueSlot& slot, const uint8_t
 
 // ---- strings that hold the encoding of another value ------------------------------------------------------
 
-const uint8_t* BerDecoder::decode_contained(const ValueSlot& slot, const uint8_t* at, const Extent& extent) {
+const uint8_t* BerDecoder::decode_contained(Target target, const uint8_t* at, Extent extent) {
+    const ValueSlot slot = slot_of(target);
+    Frame frame(world_, &slot.type.record());
     const ValueRef value = new_value(world_, slot);
     const ContainedRef contained(value);
     const TypeRef& type = contained.string().type;
@@ -382,7 +426,7 @@ const uint8_t* BerDecoder::decode_contained(const ValueSlot& slot, const uint8_t
         const StringView view = isBits ? bits_of(octets) : StringView(octets.data(), octets.size(), 1);
         zeqDecodeContainedType(world_, value, view, trace_level());
     } else {
-        const ValueSlot place = ValueSlot::in_parent(type, contained.string().place);
+        const Target place{&type.record(), contained.string().place};
         isBits ? decode_bits(place, string.contents) : decode_octets(place, string.contents);
     }
     return string.behind;

@@ -73,10 +73,9 @@ void BerDecoder::trace_value(const TypeRef& type, const uint8_t* at, const Exten
     output_value(isUntagged ? position_ : at, text);
 }
 
-void BerDecoder::trace_encoding(const TypeRef& type, const uint8_t* at, Octets encoding) {
+void BerDecoder::trace_encoding(const TypeRef& type, const uint8_t* at, Octets encoding, bool isWrapped) {
     const char* const text = stays_in_input(type) ? "<OBJECT HANDLE>" : trace_octets(world_, encoding);
-    const bool isInside = !type.tags().empty() && !encoding.empty();
-    output_value(at, text, isInside ? encoding.data() : nullptr);
+    output_value(at, text, isWrapped && !encoding.empty() ? encoding.data() : nullptr);
 }
 
 void BerDecoder::trace_segment(const uint8_t* start, const Header& segment, size_t depth) {

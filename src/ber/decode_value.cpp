@@ -1,129 +1,126 @@
 // What every value has: tags, and contents that the decoder of its kind reads.
 #include "ber/decoder.h"
-#include "core/call.h"
 #include "model/names.h"
 
 namespace qorvun {
 
-template <auto Decode>
-const uint8_t* BerDecoder::decode_simple(const ValueSlot& slot, const uint8_t* at, const Extent& extent) {
-    trace(slot.type, at, extent);
-    if (extent.is(Form::Primitive)) [[likely]] {
-        (this->*Decode)(slot, {at, extent.end});
-        return extent.end;
-    }
-    const Joined string = join_string(slot.type, at, extent);
-    (this->*Decode)(slot, string.contents);
-    return string.behind;
+BerDecoder::Joined BerDecoder::traced_contents(const TypeRef& type, const uint8_t* at, Extent extent) {
+    trace(type, at, extent);
+    return extent.is(Form::Primitive) ? Joined{{at, extent.end}, extent.end} : join_string(type, at, extent);
 }
 
-[[gnu::always_inline]] inline const uint8_t* BerDecoder::decode_contents(const ValueSlot& slot, Frame& frame,
-                                                                         const uint8_t* at, Extent extent) {
-    switch (slot.type.kind()) {
+// Every case is a jump: this function needs no registers of its own.
+const uint8_t* BerDecoder::decode_contents(Target target, const uint8_t* at, Extent extent) {
+    switch (type_of(target).kind()) {
         case Kind::Integer:
         case Kind::Enumerated:
-            return decode_simple<&BerDecoder::decode_signed>(slot, at, extent);
+            return decode_integer(target, at, extent);
         case Kind::UnsignedInteger:
         case Kind::UnsignedEnumerated:
-            return decode_simple<&BerDecoder::decode_unsigned>(slot, at, extent);
+            return decode_simple<&BerDecoder::decode_unsigned>(target, at, extent);
         case Kind::Boolean:
-            return decode_simple<&BerDecoder::decode_boolean>(slot, at, extent);
+            return decode_simple<&BerDecoder::decode_boolean>(target, at, extent);
         case Kind::Null:
-            return decode_simple<&BerDecoder::decode_null>(slot, at, extent);
+            return decode_simple<&BerDecoder::decode_null>(target, at, extent);
         case Kind::Real:
         case Kind::RealText:
         case Kind::RealMixed:
-            return decode_simple<&BerDecoder::decode_real>(slot, at, extent);
+            return decode_simple<&BerDecoder::decode_real>(target, at, extent);
         case Kind::HugeInteger:
-            return decode_simple<&BerDecoder::decode_huge>(slot, at, extent);
+            return decode_simple<&BerDecoder::decode_huge>(target, at, extent);
         case Kind::ArcsInline:
         case Kind::ArcsLinked:
         case Kind::ArcsPointer:
-            return decode_simple<&BerDecoder::decode_arcs>(slot, at, extent);
+            return decode_simple<&BerDecoder::decode_arcs>(target, at, extent);
         case Kind::OidEncoded:
         case Kind::RelativeOidEncoded:
-            return decode_simple<&BerDecoder::decode_encoded_oid>(slot, at, extent);
+            return decode_simple<&BerDecoder::decode_encoded_oid>(target, at, extent);
         case Kind::UtcTime:
         case Kind::GeneralizedTime:
-            return decode_simple<&BerDecoder::decode_time>(slot, at, extent);
+            return decode_simple<&BerDecoder::decode_time>(target, at, extent);
         case Kind::Time:
-            return decode_simple<&BerDecoder::decode_iso_time>(slot, at, extent);
+            return decode_simple<&BerDecoder::decode_iso_time>(target, at, extent);
 
         case Kind::BitsInInteger:
         case Kind::BitsFixed:
         case Kind::BitsPointer:
         case Kind::BitsInline:
-            return decode_simple<&BerDecoder::decode_bits>(slot, at, extent);
+            return decode_simple<&BerDecoder::decode_bits>(target, at, extent);
         case Kind::OctetsPointer:
         case Kind::OctetsInline:
         case Kind::OctetsFixed:
-            return decode_simple<&BerDecoder::decode_octets>(slot, at, extent);
+            return decode_octet_string(target, at, extent);
         case Kind::CharsPadded:
         case Kind::CharsInline:
         case Kind::CharsTerminated:
         case Kind::CharsPointer:
-            return decode_simple<&BerDecoder::decode_characters>(slot, at, extent);
+            return decode_text(target, at, extent);
         case Kind::BmpString:
         case Kind::UniversalString:
-            return decode_simple<&BerDecoder::decode_wide_characters>(slot, at, extent);
+            return decode_simple<&BerDecoder::decode_wide_characters>(target, at, extent);
 
-        case Kind::Sequence:
         case Kind::EmbeddedPdv:
         case Kind::CharacterString:
-            return decode_seq(slot, frame, at, extent);
+        case Kind::Sequence:
         case Kind::Set:
-            return decode_set(slot, frame, at, extent);
+            return decode_components(target, at, extent);
         case Kind::Choice:
-            return decode_choice(slot, frame, at, extent);
+            return decode_choice(target, at, extent);
         case Kind::Any:
         case Kind::AnyLinked:
         case Kind::AnyDoublyLinked:
-            return decode_any(slot, at, extent);
+            return decode_any(target, at, extent);
         case Kind::OpenType:
         case Kind::OpenTypeFixed:
         case Kind::OpenTypeFixedExtra:
-            return decode_open_type(slot, frame, at, extent);
+            return decode_open_type(target, at, extent);
         case Kind::Contained:
-            return decode_contained(slot, at, extent);
+            return decode_contained(target, at, extent);
         default:
-            break;
+            return decode_list(target, at, extent);
     }
-    switch (slot.type.family()) {
+}
+
+const uint8_t* BerDecoder::decode_list(Target target, const uint8_t* at, Extent extent) {
+    switch (type_of(target).family()) {
         case Family::SetOf:
         case Family::SequenceOf:
-            return decode_elements(slot, frame, at, extent);
+            return decode_elements(target, at, extent);
         case Family::BitString:
         case Family::OctetString:
         case Family::CharString:
-            return decode_segmented(slot, at, extent);
+            return decode_segmented(target, at, extent);
         default:
             fail(world_, Row::CannotHappen, 4);
     }
 }
 
-const uint8_t* BerDecoder::decode_value(const ValueSlot& slot, const uint8_t* start, const uint8_t* at,
-                                        Extent extent) {
-    position_ = start;
-    Frame frame(world_, &slot.type.record());
-    if (slot.type.tags().size() > 1) [[unlikely]]
-        return decode_tagged(slot, frame, 1, at, extent);
-    return decode_contents(slot, frame, at, extent);
+// EXPLICIT tags: each but the innermost holds exactly one value, which begins with the next one. `tag` is the
+// first that hasn't been read.
+const uint8_t* BerDecoder::decode_tagged(Target target, size_t tag, const uint8_t* at, Extent extent) {
+    const TypeRef type = type_of(target);
+    const std::span<const uint16_t> tags = type.tags();
+    Header only;
+    if (tag + 1 == tags.size() && extent.is(Form::Constructed) && read_short_header(at, extent.end, only) &&
+        only.extent.tag() == tags[tag] && only.extent.end == extent.end && extent.end != cutEnd_ &&
+        !is_fixed_open_type(type.kind()))
+        return decode_contents(target, only.contents, only.extent);  // ends where its wrapper does
+
+    if (tag >= tags.size() || (is_fixed_open_type(type.kind()) && tag >= wrappers_of(type)))
+        return decode_contents(target, at, extent);
+    const Header inner = read_wrapped(type, tags[tag], at, extent);
+    at = inner.extent.tag() == tags[tag] ? decode_tagged(target, tag + 1, inner.contents, inner.extent)
+                                         : skip_type(inner.contents, inner.extent);
+    const Frame frame(world_, target.type);
+    return close_wrapper(at, extent, tag - 1);
 }
 
-// EXPLICIT tags: each but the innermost holds exactly one value, which begins with the next one.
-const uint8_t* BerDecoder::decode_tagged(const ValueSlot& slot, Frame& frame, size_t tag, const uint8_t* at,
-                                         Extent extent) {
-    const std::span<const uint16_t> tags = own_tags(world_, slot.type);
-    if (tag >= tags.size()) return decode_contents(slot, frame, at, extent);
+Header BerDecoder::read_wrapped(const TypeRef& type, uint16_t tag, const uint8_t* at, const Extent& extent) {
+    const Frame frame(world_, &type.record());
     require_constructed(extent);
     const Header inner = read_header(at, extent.end);
-    if (inner.extent.tag() != tags[tag]) {
-        report(world_, Row::TagMismatch, TagPair{inner.extent.tag(), tags[tag]});
-        at = skip_type(inner.contents, inner.extent);
-    } else {
-        at = decode_tagged(slot, frame, tag + 1, inner.contents, inner.extent);
-    }
-    return close_wrapper(at, extent, tag - 1);
+    if (inner.extent.tag() != tag) report(world_, Row::TagMismatch, TagPair{inner.extent.tag(), tag});
+    return inner;
 }
 
 const uint8_t* BerDecoder::close_wrapper(const uint8_t* at, const Extent& extent, size_t level) {

@@ -13,7 +13,7 @@
 
 #include "ber/reader.h"
 #include "core/frame.h"
-#include "core/value_slot.h"
+#include "core/string_sink.h"
 #include "model/value.h"
 #include "opentypes/decode_call.h"
 #include "trace/trace.h"
@@ -35,20 +35,40 @@ public:
 private:
     using Octets = std::span<const uint8_t>;
 
+    // Where a value goes: its type, and the place that its parent keeps for it. Two words, which stay in
+    // registers until a value needs more.
+    struct Target {
+        const TypeRecord* type;
+        uint8_t* place;
+    };
+    TypeRef type_of(Target target) const { return {schema_, target.type}; }
+    ValueSlot slot_of(Target target) const { return ValueSlot::in_parent(type_of(target), target.place); }
+    Target outermost(const TypeRef& type, void** value);
+
+    // The contents of a string in one piece.
+    struct Joined {
+        Octets contents;
+        const uint8_t* behind;  // position behind the value
+    };
+
     static std::string_view as_text(Octets octets) {
         return {reinterpret_cast<const char*>(octets.data()), octets.size()};
     }
 
     bool tag_tells_pdu() const;
     TypeRef find_type();
-    const uint8_t* decode_whole(const ValueSlot& slot, const uint8_t* start, const Header& header);
+    const uint8_t* decode_whole(Target target, const uint8_t* start, Header header);
 
     // A value whose first identifier, at `start`, has been read.
-    const uint8_t* decode_value(const ValueSlot& slot, const uint8_t* start, const uint8_t* at,
-                                Extent extent);
-    [[gnu::noinline]] const uint8_t* decode_tagged(const ValueSlot& slot, Frame& frame, size_t tag,
-                                                   const uint8_t* at, Extent extent);
-    const uint8_t* decode_contents(const ValueSlot& slot, Frame& frame, const uint8_t* at, Extent extent);
+    const uint8_t* decode_value(Target target, const uint8_t* start, const uint8_t* at, Extent extent) {
+        position_ = start;
+        return type_of(target).tags().size() > 1 ? decode_tagged(target, 1, at, extent)
+                                                 : decode_contents(target, at, extent);
+    }
+    const uint8_t* decode_tagged(Target target, size_t tag, const uint8_t* at, Extent extent);
+    Header read_wrapped(const TypeRef& type, uint16_t tag, const uint8_t* at, const Extent& extent);
+    const uint8_t* decode_contents(Target target, const uint8_t* at, Extent extent);
+    [[gnu::noinline]] const uint8_t* decode_list(Target target, const uint8_t* at, Extent extent);
 
     // ---- levels
 
@@ -66,34 +86,55 @@ private:
     const uint8_t* close_wrapper(const uint8_t* at, const Extent& extent, size_t level = 0);
     const uint8_t* close_open_type(const uint8_t* at, const Extent& extent);
     const uint8_t* skip_type(const uint8_t* at, const Extent& extent);
-    const uint8_t* skip_unknown(const uint8_t* start, const Header& header);
+    const uint8_t* skip_unknown(const uint8_t* start, Header header);
 
     // ---- values without parts, from the contents octets of the primitive encoding
 
     template <auto Decode>
-    const uint8_t* decode_simple(const ValueSlot& slot, const uint8_t* at, const Extent& extent);
+    [[gnu::noinline]] const uint8_t* decode_simple(Target target, const uint8_t* at, Extent extent) {
+        const Frame frame(world_, target.type);
+        if (extent.is(Form::Primitive) && !world_.mode.tracing) [[likely]] {
+            (this->*Decode)(target, {at, extent.end});
+            return extent.end;
+        }
+        const Joined string = traced_contents(type_of(target), at, extent);
+        (this->*Decode)(target, string.contents);
+        return string.behind;
+    }
+    // Most messages consist of these, so they are one function each.
+    const uint8_t* decode_integer(Target target, const uint8_t* at, Extent extent);
+    const uint8_t* decode_octet_string(Target target, const uint8_t* at, Extent extent);
+    const uint8_t* decode_text(Target target, const uint8_t* at, Extent extent);
 
-    void decode_signed(const ValueSlot& slot, Octets contents);
-    void decode_unsigned(const ValueSlot& slot, Octets contents);
-    void decode_boolean(const ValueSlot& slot, Octets contents);
-    void decode_null(const ValueSlot& slot, Octets contents);
-    void decode_arcs(const ValueSlot& slot, Octets contents);
-    void decode_time(const ValueSlot& slot, Octets contents);
-    void decode_real(const ValueSlot& slot, Octets contents);
-    void decode_octets(const ValueSlot& slot, Octets contents);
-    void decode_characters(const ValueSlot& slot, Octets contents);
-    void decode_wide_characters(const ValueSlot& slot, Octets contents);
-    void decode_huge(const ValueSlot& slot, Octets contents);
-    void decode_encoded_oid(const ValueSlot& slot, Octets contents);
-    void decode_iso_time(const ValueSlot& slot, Octets contents);
-    void decode_bits(const ValueSlot& slot, Octets contents);
+    void decode_signed(Target target, Octets contents);
+    void decode_any_signed(Target target, Octets contents);
+    void decode_unsigned(Target target, Octets contents);
+    void decode_boolean(Target target, Octets contents);
+    void decode_null(Target target, Octets contents);
+    void decode_arcs(Target target, Octets contents);
+    void decode_time(Target target, Octets contents);
+    void decode_real(Target target, Octets contents);
+    void decode_octets(Target target, Octets contents);
+    void decode_limited_octets(Target target, Octets contents);
+    void decode_characters(Target target, Octets contents);
+    void decode_checked_characters(Target target, Octets contents);
+    void decode_wide_characters(Target target, Octets contents);
+    void decode_huge(Target target, Octets contents);
+    void decode_encoded_oid(Target target, Octets contents);
+    void decode_iso_time(Target target, Octets contents);
+    void decode_bits(Target target, Octets contents);
 
-    uint64_t left_aligned(Octets contents) const;
+    uint64_t left_aligned(Octets contents) const {
+        return inputEnd_ - contents.data() >= 8 ? __builtin_bswap64(load<uint64_t>(contents.data()))
+                                                : left_aligned_at_end(contents);
+    }
+    static uint64_t left_aligned_at_end(Octets contents);
     Octets shortest_integer(Octets contents, bool isUnsigned);
     void store_real(const ValueSlot& slot, double number);
     void store_special(const ValueSlot& slot, RealSpecial special);
     void store_real_text(const ValueSlot& slot, std::string_view text);
     uint64_t count_utf8(Octets text) const;
+    bool holds_nul(Octets text) const;
     StringView bits_of(Octets contents);
 
     // How many units a value may hold; `always`: even when constraints aren't checked.
@@ -104,54 +145,66 @@ private:
             return kNone;
         return size_limit({slot.type, slot.place, !slot.ownMemory}, checking_ || always);
     }
-    void store_octets(const ValueSlot& slot, Octets octets);
+    void store_octets(const ValueSlot& slot, Octets octets) {
+        if (refer_to_input(slot, octets.size(), octets)) return;
+        uint8_t* const place = new_string(world_, slot, octets.size());
+        if (!octets.empty()) memcpy(place, octets.data(), octets.size());
+    }
     bool stays_in_input(const TypeRef& type);
-    bool refer_to_input(const ValueSlot& slot, uint64_t units, Octets octets);
+    bool refer_to_input(const ValueSlot& slot, uint64_t units, Octets octets) {
+        return refers_to_input(slot.type.record()) && store_reference(slot, units, octets);
+    }
+    bool store_reference(const ValueSlot& slot, uint64_t units, Octets octets);
 
     // ---- strings in segments, strings with a contents constraint
 
-    struct Joined {
-        Octets contents;
-        const uint8_t* behind;  // position behind the value
-    };
+    Joined traced_contents(const TypeRef& type, const uint8_t* at, Extent extent);
     Joined join_string(const TypeRef& type, const uint8_t* at, const Extent& extent);
     Joined join_segments(const TypeRef& type, const uint8_t* at, Extent extent, size_t depth = 0);
     Header read_segment(const uint8_t* at, const uint8_t* limit, uint16_t tag, size_t depth);
 
     class SegmentNodes;
     void store_in_nodes(const ValueSlot& slot, Octets octets);
-    const uint8_t* decode_segmented(const ValueSlot& slot, const uint8_t* at, const Extent& extent);
-    const uint8_t* decode_contained(const ValueSlot& slot, const uint8_t* at, const Extent& extent);
+    const uint8_t* decode_segmented(Target target, const uint8_t* at, Extent extent);
+    const uint8_t* decode_contained(Target target, const uint8_t* at, Extent extent);
 
     // ---- components, alternatives, elements
 
-    const uint8_t* decode_seq(const ValueSlot& slot, Frame& frame, const uint8_t* at, Extent extent);
-    const uint8_t* decode_set(const ValueSlot& slot, Frame& frame, const uint8_t* at, Extent extent);
-    const uint8_t* decode_component(const ValueRef& parent, Frame& frame, size_t index, const uint8_t* start,
-                                    const Header& header);
-    const uint8_t* pass_unexpected(const TypeRef& type, Frame& frame, size_t next, const Header& header);
+    const uint8_t* decode_components(Target target, const uint8_t* at, Extent extent);
+    const uint8_t* decode_component(const ValueRef& parent, Frame& frame, const FieldRecord& field,
+                                    const uint8_t* at, Header header);
+    const uint8_t* decode_rest_of_seq(const ValueRef& value, Frame& frame, const FieldRecord* next,
+                                      const uint8_t* at, const Extent& extent);
+    const uint8_t* decode_rest_of_set(const ValueRef& value, Frame& frame, const FieldRecord* next,
+                                      const uint8_t* at, const Extent& extent);
+    const uint8_t* pass_unexpected(const TypeRef& type, Frame& frame, size_t next, Header header);
     const uint8_t* pass_extension(const ValueRef& value, RelayedExtensions*& kept, const uint8_t* start,
-                                  const Header& header);
+                                  Header header);
 
-    const uint8_t* decode_choice(const ValueSlot& slot, Frame& frame, const uint8_t* at,
-                                 const Extent& extent);
+    const uint8_t* decode_choice(Target target, const uint8_t* at, Extent extent);
     const uint8_t* decode_alternative(const ValueRef& choice, Frame& frame, const uint8_t* start,
-                                      const Header& header);
-    const uint8_t* pass_unknown_alternative(const ValueRef& choice, const uint8_t* start,
-                                            const Header& header);
+                                      Header header);
+    const uint8_t* pass_unknown_alternative(const ValueRef& choice, const uint8_t* start, Header header);
 
-    const uint8_t* decode_elements(const ValueSlot& slot, Frame& frame, const uint8_t* at, Extent extent);
+    const uint8_t* decode_elements(Target target, const uint8_t* at, Extent extent);
 
     // ---- values that are kept as encodings
 
-    const uint8_t* decode_any(const ValueSlot& slot, const uint8_t* at, const Extent& extent);
-    const uint8_t* decode_open_type(const ValueSlot& slot, Frame& frame, const uint8_t* at,
-                                    const Extent& extent);
+    const uint8_t* decode_any(Target target, const uint8_t* at, Extent extent);
+    const uint8_t* decode_open_type(Target target, const uint8_t* at, Extent extent);
     const uint8_t* decode_opened(const ValueRef& openType, int pdunum, Frame& frame, const uint8_t* at,
                                  const Extent& extent);
     const uint8_t* keep_closed(const ValueRef& openType, const uint8_t* at, const Extent& extent);
     Joined whole_encoding(const TypeRef& type, const uint8_t* at, const Extent& extent);
-    Joined retagged_encoding(uint16_t tag, const uint8_t* at, const Extent& extent);
+    Octets with_contained_tag(const TypeRef& type, Octets encoding);
+
+    struct Held {
+        const uint8_t* start;
+        Header header;  // without contents: there is nothing
+        bool isWrapped;
+    };
+    Held find_held(const TypeRef& type, const uint8_t* at, const Extent& extent);
+    size_t wrappers_of(const TypeRef& type) const;
 
     // ---- traces
 
@@ -162,7 +215,7 @@ private:
     }
     unsigned trace_level() const;  // of the lines of what the value holds
     void trace_value(const TypeRef& type, const uint8_t* at, const Extent& extent);
-    void trace_encoding(const TypeRef& type, const uint8_t* at, Octets encoding);
+    void trace_encoding(const TypeRef& type, const uint8_t* at, Octets encoding, bool isWrapped);
     void trace_segment(const uint8_t* start, const Header& segment, size_t depth);
     void trace_skipped(const uint8_t* start);
     void trace_end_of_contents(size_t level);
@@ -170,6 +223,7 @@ private:
     const char* text_of(const TypeRef& type, Octets contents);
     const char* real_text_of(Octets contents);
 
+    const Schema& schema_;
     DecodeCall& call_;
     const uint8_t* position_;                 // the first identifier of the value being decoded
     const TypeRecord* copiedType_ = nullptr;  // never refers to the input, whatever its flags say

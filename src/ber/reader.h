@@ -5,6 +5,7 @@
 // returns plain values.
 #pragma once
 
+#include <array>
 #include <span>
 
 #include "ber/tags.h"
@@ -19,6 +20,7 @@ enum class Form : uint8_t { Primitive, Constructed, Indefinite };
 class Extent {
 public:
     Extent() = default;
+    Extent(const uint8_t* contentsEnd, uint32_t tagAndForm) : end(contentsEnd), tagAndForm_(tagAndForm) {}
     Extent(const uint8_t* contentsEnd, uint16_t tagWord, Form contentsForm)
         : end(contentsEnd), tagAndForm_(tagWord | uint64_t{static_cast<uint8_t>(contentsForm)} << 16) {}
 
@@ -26,14 +28,25 @@ public:
     Form form() const { return static_cast<Form>(tagAndForm_ >> 16); }
     bool is(Form form) const { return tagAndForm_ >> 16 == static_cast<uint8_t>(form); }
 
-    const uint8_t* end;  // of an indefinite length: where the contents end at the latest
+    const uint8_t* end = nullptr;  // of an indefinite length: where the contents end at the latest
 
 private:
-    uint64_t tagAndForm_;
+    uint64_t tagAndForm_ = 0;
 };
 
+// What identifiers of one octet say: the tag, and the form above it. 0 for all others.
+inline constexpr auto kShortIdentifiers = [] {
+    std::array<uint32_t, 256> table{};
+    for (uint32_t octet = 0; octet < 256; ++octet) {
+        const uint32_t number = octet & kLongForm, tag = (octet & 0xC0) << 8 | number;
+        const Form form = octet & kConstructed ? Form::Constructed : Form::Primitive;
+        if (tag && number != kLongForm) table[octet] = tag | static_cast<uint32_t>(form) << 16;
+    }
+    return table;
+}();
+
 struct Header {
-    const uint8_t* contents;
+    const uint8_t* contents = nullptr;
     Extent extent;
 };
 
@@ -43,20 +56,28 @@ public:
         : world_(world), inputEnd_(input.data() + input.size()) {}
 
 protected:
+    // One octet each for identifier and length. End-of-contents octets are none.
+    static bool read_short_header(const uint8_t* at, const uint8_t* limit, Header& header) {
+        if (limit - at < 2) return false;
+        const uint32_t tagAndForm = kShortIdentifiers[at[0]];
+        const auto length = static_cast<uint64_t>(static_cast<int8_t>(at[1]));  // huge for longer forms
+        if (!tagAndForm || length > static_cast<uint64_t>(limit - at - 2)) return false;
+        header = {at + 2, Extent(at + 2 + length, tagAndForm)};
+        return true;
+    }
+
     // The value that begins at `at`, in a level that ends at `limit`.
     Header read_header(const uint8_t* at, const uint8_t* limit) {
-        if (limit - at >= 2) [[likely]] {
-            const unsigned identifier = at[0], length = at[1];
-            const bool isTag = (identifier & ~kConstructed) != 0 && (identifier & kLongForm) != kLongForm;
-            if (isTag && length < 0x80 && length <= limit - at - 2) [[likely]]
-                return {
-                    at + 2,
-                    {at + 2 + length, static_cast<uint16_t>((identifier & 0xC0) << 8 | (identifier & 0x1F)),
-                     identifier & kConstructed ? Form::Constructed : Form::Primitive}};
-        }
-        const LongHeader header = read_long_header(at, limit);
-        const uint8_t* end = header.form == Form::Indefinite ? limit : header.contents + header.length;
-        return {header.contents, Extent(end, header.tag, header.form)};
+        Header header;
+        return read_short_header(at, limit, header) ? header : expand(read_long_header(at, limit), limit);
+    }
+
+    // The next value of a constructed one. Without contents: there is none.
+    Header read_next(const uint8_t* at, const Extent& level) {
+        Header header;
+        if (read_short_header(at, level.end, header)) [[likely]]
+            return header;
+        return has_more(at, level) ? expand(read_long_header(at, level.end), level.end) : Header{};
     }
 
     // Whether another value follows in a constructed one. When the input ends before the message does, one
@@ -91,6 +112,11 @@ private:
         uint16_t tag;
         Form form;
     };
+
+    static Header expand(const LongHeader& header, const uint8_t* limit) {
+        const uint8_t* const end = header.form == Form::Indefinite ? limit : header.contents + header.length;
+        return {header.contents, Extent(end, header.tag, header.form)};
+    }
     LongHeader read_long_header(const uint8_t* at, const uint8_t* limit);
     uint16_t read_long_tag(const uint8_t*& at, const uint8_t* limit);
     uint64_t fitting_length(const uint8_t* at, const uint8_t* limit, uint64_t length, Form form);

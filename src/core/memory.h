@@ -124,6 +124,7 @@ using WorkString = WorkVec<char>;
 // hooks.
 void dopenOut(World& world, void* buffer, uint64_t size, uint64_t limit);
 
+// Any piece of the decoded value, after a look at all limits.
 void* take_decoded_piece(World& world, uint64_t size);
 
 // A piece of the decoded value, not cleared.

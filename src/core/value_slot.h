@@ -29,11 +29,9 @@ struct ValueSlot {
 };
 
 // The value's own place. Memory of its own is cleared and has `size` octets.
+ValueRef new_memory_for(World& world, const ValueSlot& slot, uint64_t size);
 inline ValueRef new_value(World& world, const ValueSlot& slot, uint64_t size) {
-    if (!slot.ownMemory) return {slot.type, slot.place, true};
-    auto* memory = static_cast<uint8_t*>(dallcOut(world, size));
-    store(slot.place, memory);
-    return {slot.type, memory, false};
+    return slot.ownMemory ? new_memory_for(world, slot, size) : ValueRef{slot.type, slot.place, true};
 }
 
 inline ValueRef new_value(World& world, const ValueSlot& slot) {
@@ -41,17 +39,18 @@ inline ValueRef new_value(World& world, const ValueSlot& slot) {
 }
 
 // Stores a count, length or selector; one that its field can't hold is reported.
+void set_uint_of_any_width(World& world, uint8_t* place, unsigned width, uint64_t value, Row row);
 inline void zeq_set_uint(World& world, uint8_t* place, unsigned width, uint64_t value,
                          Row row = Row::SizeTooLong) {
-    if (!is_field_width(width)) return report(world, Row::UnknownSize, width);
-    if (!fits_unsigned(value, width)) report(world, row, value);
-    put_uint(place, width, value);
+    if (width != 4 || value > UINT32_MAX) return set_uint_of_any_width(world, place, width, value, row);
+    store(place, static_cast<uint32_t>(value));
 }
 
+void set_int_of_any_width(World& world, uint8_t* place, unsigned width, int64_t value, Row row);
 inline void zeq_set_int(World& world, uint8_t* place, unsigned width, int64_t value, Row row) {
-    if (!is_field_width(width)) return report(world, Row::UnknownSize, width);
-    if (!fits_signed(value, width)) report(world, row, value);
-    put_uint(place, width, static_cast<uint64_t>(value));
+    const auto narrow = static_cast<int32_t>(value);
+    if (width != 4 || narrow != value) return set_int_of_any_width(world, place, width, value, row);
+    store(place, narrow);
 }
 
 }  // namespace qorvun

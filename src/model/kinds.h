@@ -200,6 +200,10 @@ inline constexpr std::array<KindTraits, kKindCount> kKinds = [] {
     return t;
 }();
 
+constexpr bool is_fixed_open_type(Kind kind) {
+    return kind == Kind::OpenTypeFixed || kind == Kind::OpenTypeFixedExtra;
+}
+
 constexpr const KindTraits& traits_of(Kind kind) {
     const auto i = static_cast<unsigned>(kind);
     return kKinds[i < kKindCount ? i : kKindCount - 1];
