@@ -86,7 +86,7 @@ private:
     uint8_t* begin_;
     uint8_t* end_;
     uint8_t* grown_ = nullptr;  // the run, when it isn't the first one
-    uint64_t earlier_ = 0;  // counted and forgotten
+    uint64_t earlier_ = 0;      // counted and forgotten
     Direction direction_;
     bool counting_;
 };
