@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "ber/component_index.h"
 #include "core/call.h"
 
 namespace qorvun {
@@ -74,15 +75,20 @@ ComponentSearch find_next_component(const World& world, const TypeRef& type, siz
         !(world.record->compatibilityFlags & kExtensionsAnywhere))
         return {Found::Nothing, next};  // the root goes on behind the extensions, and is complete
     if (start == kNone) {
-        const bool isKnown = std::ranges::any_of(
-            fields, [&](const FieldRecord& field) { return accepts(world, type, field, tag); });
+        const bool isKnown = std::ranges::any_of(fields, [&](const FieldRecord& field) {
+            const TypeRef component = type.schema().type(field.type);
+            return !begins_anyhow(component) && accepts(component, tag);
+        });
         return {isKnown ? Found::Nothing : Found::Extension, next};
     }
     return start > i ? ComponentSearch{Found::Nothing, next}
                      : ComponentSearch{Found::Extension, std::max(next, start)};
 }
 
-ComponentSearch find_any_component(const World& world, const TypeRef& type, uint16_t tag) {
+ComponentSearch find_any_component(World& world, const TypeRef& type, uint16_t tag) {
+    if (type->count > kFewComponents)
+        if (const size_t index = find_indexed(world, type, tag); index != kNone)
+            return {Found::Component, index};
     const auto fields = type.fields();
     const FieldRecord* const holder = relay_holder(type);
     const FieldRecord* anyhow = nullptr;

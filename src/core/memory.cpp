@@ -1,6 +1,7 @@
 #include "core/memory.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "core/start_up.h"
 
@@ -27,6 +28,20 @@ void restore_memory_hooks(World& world) {
 }
 
 // ---- work memory
+
+void* lasting_room(World& world, size_t size) {
+    auto* const piece = static_cast<void**>(world.internalMalloc(2 * sizeof(void*) + size));
+    if (!piece) fail(world, Row::OutOfMemory, size);
+    *piece = std::exchange(world.lastingPieces, piece);
+    return piece + 2;  // aligned for anything
+}
+
+void release_lasting_pieces(World& world) {
+    while (void* const piece = world.lastingPieces) {
+        world.lastingPieces = *static_cast<void**>(piece);
+        world.internalFree(piece);
+    }
+}
 
 void openWork(World& world) {
     WorkMemory& work = world.work;

@@ -25,6 +25,10 @@ void free_call(World& world, void* address);
 // Ends the use of a memory pool: the hooks that it replaced are in force again.
 void restore_memory_hooks(World& world);
 
+// Memory that lives as long as the world, whatever pool is active; out of memory ends the call.
+void* lasting_room(World& world, size_t size);
+void release_lasting_pieces(World& world);
+
 // ---- work memory
 
 void* take_work_chunk(World& world, size_t size);

@@ -75,6 +75,7 @@ World* allocate_world(ZeqGlobal* record) {
 void free_world(World& world) {
     ZeqGlobal* record = world.record;
     free_ext_errMsg(world);
+    release_lasting_pieces(world);
     world.internalFree(&world);
     record->runtimeContext = nullptr;
 }

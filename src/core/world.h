@@ -72,6 +72,7 @@ struct ReferencedField;    // opentypes/relations.cpp
 struct ReferencingRecord;  // opentypes/relations.cpp
 struct ContainedString;    // opentypes/contained.cpp
 struct TraceState;         // trace/
+struct ComponentIndex;     // ber/component_index.cpp
 class NestedTrace;         // trace/
 
 // Where in its text a decoder has found an error. Without a line, the column is an octet's position.
@@ -239,6 +240,8 @@ struct World : RuntimeContext, Links, Settings {
     void* dynlibHandle = nullptr;
     FILE* traceFile = nullptr;         // opened by zeqOpenTraceFile
     FILE* savedTraceStream = nullptr;  // to come back to when the trace file closes
+    void* lastingPieces = nullptr;     // core/memory.h
+    const ComponentIndex* componentIndexes[32] = {};
 
     // ---- the active memory pool and the hooks it replaced
     MemoryHandle* activeMemoryHandle = nullptr;

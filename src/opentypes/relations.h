@@ -36,8 +36,8 @@ private:
 };
 
 // Notes a decoded component or alternative that a relation refers to: one for which referenced(field) is
-// true. `component` lies in its parent; its place may still move.
-void zeqNewReferenced(World& world, const FieldRecord& field, const ValueRef& component);
+// true. Its place may still move.
+void zeqNewReferenced(World& world, const FieldRecord& field, const ValueRef& value);
 
 // The PDU that an open type holds. When that isn't known the answer is 0: the decoder keeps the encoding in
 // the open type, whose place may still move. What can become known is remembered, with the path to it.

@@ -1,85 +1,28 @@
 // What the application gets of a call besides the value, and how the call ends when the input is bad.
 #include "ber/decode_cases.h"
+#include "ber/personnel_record.h"
 #include "support/codec_trials.h"
 
 namespace qorvun::test {
 namespace {
 
-// X.690 Annex A
-struct PersonnelRecord : testing::Test {
-    static Type name() {
-        return sequence("Name", {{"givenName", visible(Store::Terminated).pointer()},
-                                 {"initial", visible(Store::Terminated).pointer()},
-                                 {"familyName", visible(Store::Terminated).pointer()}})
-            .implicit(1, TagClass::Application);
-    }
-    static Type date() { return visible(Store::Terminated).pointer().implicit(3, TagClass::Application); }
-
-    const Type child = set("ChildInformation", {{"name", name()}, {"dateOfBirth", date().tagged(0)}});
-    const Type record = set("PersonnelRecord", {{"name", name()},
-                                                {"title", visible(Store::Terminated).pointer().tagged(0)},
-                                                {"number", integer().implicit(2, TagClass::Application)},
-                                                {"dateOfHire", date().tagged(1)},
-                                                {"nameOfSpouse", name().tagged(2)},
-                                                {"children", sequence_of(child).implicit(3), default_("{}")}})
-                            .implicit(0, TagClass::Application);
-    const std::string encoding =
-        "60 81 85 61 10 1A 04 4A 6F 68 6E 1A 01 50 1A 05 53 6D 69 74 68 A0 0A 1A 08 44 69 72 65 63 74 6F 72 "
-        "42 01 "
-        "33 A1 0A 43 08 31 39 37 31 30 39 31 37 A2 12 61 10 1A 04 4D 61 72 79 1A 01 54 1A 05 53 6D 69 74 68 "
-        "A3 42 "
-        "31 1F 61 11 1A 05 52 61 6C 70 68 1A 01 54 1A 05 53 6D 69 74 68 A0 0A 43 08 31 39 35 37 31 31 31 31 "
-        "31 1F "
-        "61 11 1A 05 53 75 73 61 6E 1A 01 42 1A 05 4A 6F 6E 65 73 A0 0A 43 08 31 39 35 39 30 37 31 37";
-    TestWorld world{{record}, {.links = kBerLinks}};
-};
-
-TEST_F(PersonnelRecord, Decodes) {
-    EXPECT_EQ(hex(encoding).size(), 136u);
-    EXPECT_EQ(
-        world.decode(record, encoding),
-        "{name {givenName \"John\", initial \"P\", familyName \"Smith\"}, title \"Director\", number 51, "
-        "dateOfHire \"19710917\", nameOfSpouse {givenName \"Mary\", initial \"T\", familyName \"Smith\"}, "
-        "children {{name {givenName \"Ralph\", initial \"T\", familyName \"Smith\"}, dateOfBirth "
-        "\"19571111\"}, {name {givenName \"Susan\", initial \"B\", familyName \"Jones\"}, dateOfBirth "
-        "\"19590717\"}}}");
+TEST(BerDecodeCall, RefusesEveryPrefix) {
+    TestWorld world({kRecord}, {.links = kBerLinks});
+    expect_prefixes_refused(world, kRecord, kRecordOctets);
 }
 
-TEST_F(PersonnelRecord, RefusesEveryPrefix) {
-    expect_prefixes_refused(world, record, encoding);
-}
-
-TEST_F(PersonnelRecord, SurvivesChangedOctets) {
-    std::vector<uint8_t> octets = hex(encoding);
+TEST(BerDecodeCall, SurvivesChangedOctets) {
+    TestWorld world({kRecord}, {.links = kBerLinks});
+    std::vector<uint8_t> octets = hex(kRecordOctets);
     const uint64_t live = CountingMemory::live();
     for (uint8_t& octet : octets) {
         const uint8_t good = octet;
         for (const int changed : {0x00, 0x01, 0x7F, 0x80, 0x84, 0xFF, good ^ 0x20, good + 1}) {
             octet = static_cast<uint8_t>(changed);
-            world.decode(record, to_hex(octets));
+            world.decode(kRecord, to_hex(octets));
             ASSERT_EQ(CountingMemory::live(), live) << to_hex(octets);
         }
         octet = good;
-    }
-}
-
-TEST_F(PersonnelRecord, SurvivesLackOfMemory) {
-    const std::vector<uint8_t> octets = hex(encoding);
-    const uint64_t live = CountingMemory::live();
-    for (uint64_t k = 1;; ++k) {
-        world.fail_allocation(k);
-        DataBuffer input{octets.size(), const_cast<uint8_t*>(octets.data())};
-        int pdu = 1;
-        void* value = nullptr;
-        const int code = zeqDecode(world, &pdu, &input, &value);
-        world.fail_allocation(0);
-        if (!code) {
-            EXPECT_GT(k, 10u);
-            world.release(record, value);
-            break;
-        }
-        ASSERT_EQ(code, 8);
-        ASSERT_EQ(CountingMemory::live(), live) << "allocation " << k;
     }
 }
 

@@ -67,6 +67,7 @@ TEST(BerDecodeComponents, Extensions) {
     const Type withRoot =
         sequence("Rec", {{"a", integer(), optional}, {"x", octets(), addition, optional}, {"b", boolean()}})
             .extensible();
+    const Type behindAny = sequence("Rec", {{"a", any()}}).extensible();
     expect_decoded({
         {open, "30 06 02 01 05 01 01 FF", "{a 5, x TRUE}"},
         {open, "30 0A 02 01 05 80 01 00 04 02 41 42", "{a 5, y '4142'H}"},
@@ -78,6 +79,7 @@ TEST(BerDecodeComponents, Extensions) {
          "D0095E: Mandatory field is not present in extension group: \"y\""},
         {grouped, "30 09 02 01 05 02 01 06 04 01 41", "D0095E"},
         {withRoot, "30 09 02 01 05 80 01 00 01 01 FF", "{a 5, b TRUE}"},
+        {behindAny, "30 06 02 01 05 80 01 00", "{a '020105'H}"},
     });
 }
 
@@ -109,6 +111,34 @@ TEST(BerDecodeComponents, Choices) {
         {holder, "30 09 02 01 05 81 01 00 01 01 FF",
          "{i 5, c NONE, b TRUE}"},  // an alternative of a later version
     });
+}
+
+// Large types are searched in another way; tags need no order.
+TEST(BerDecodeComponents, ManyComponents) {
+    constexpr int kMany = 30;
+    std::vector<Member> members;
+    const auto tag_of = [](int i) { return 7 * i % kMany; };
+    for (int i = 0; i < kMany; ++i)
+        members.emplace_back("m" + std::to_string(i), integer().implicit(tag_of(i)));
+    const Type all = set("All", members);
+    members.emplace_back("in", choice("In", {{"b", boolean()}, {"n", null()}}));
+    members.emplace_back("other", any());
+    const Type one = choice("One", members);
+    TestWorld world({all, one}, {.links = kBerLinks});
+
+    std::vector<uint8_t> backwards = {0x31, 3 * kMany};
+    std::string value = "}";
+    for (int i = kMany; i-- > 0;) {
+        const uint8_t tag = 0x80 | tag_of(i), number = static_cast<uint8_t>(i);
+        const std::string member = 'm' + std::to_string(i) + ' ';
+        EXPECT_EQ(world.decode(one, to_hex(std::vector<uint8_t>{tag, 1, number})),
+                  member + ": " + std::to_string(i));
+        backwards.insert(backwards.end(), {tag, 1, number});
+        value = (i ? ", " : "{") + member + std::to_string(i) + value;
+    }
+    EXPECT_EQ(world.decode(all, to_hex(backwards)), value);
+    EXPECT_EQ(world.decode(one, "05 00"), "in : n : NULL");
+    EXPECT_EQ(world.decode(one, "04 01 41"), "other : '040141'H");
 }
 
 TEST(BerDecodeComponents, Elements) {

@@ -26,10 +26,13 @@ struct OpenTypes : testing::Test {
 
     const Type selectorFirst = sequence("First", {{"code", integer()}, {"value", value()}});
     const Type selectorLast = sequence("Last", {{"value", value()}, {"code", integer()}});
+    const Type selectorBehindPointer =
+        sequence("Pointer", {{"code", integer().pointer()}, {"value", value()}});
     const Type list = sequence_of(selectorLast);
     const Type tagged = sequence("Tagged", {{"code", integer()}, {"value", value().tagged(0)}});
 
-    TestWorld world{{selectorFirst, selectorLast, list, tagged, number, boolean()}, {.links = kBerLinks}};
+    TestWorld world{{selectorFirst, selectorLast, selectorBehindPointer, list, tagged, number, boolean()},
+                    {.links = kBerLinks}};
 };
 
 TEST_F(OpenTypes, AreDecodedWhenASelectorSaysSo) {
@@ -38,12 +41,13 @@ TEST_F(OpenTypes, AreDecodedWhenASelectorSaysSo) {
     EXPECT_EQ(world.decode(selectorFirst, "30 06 02 01 01 02 01 05"), "{code 1, value Number : 5}");
     EXPECT_EQ(world.decode(selectorFirst, "30 06 02 01 03 02 01 05"), "{code 3, value '020105'H}");
     EXPECT_EQ(world.decode(selectorLast, "30 06 01 01 FF 02 01 02"), "{value BOOLEAN : TRUE, code 2}");
+    EXPECT_EQ(world.decode(selectorBehindPointer, "30 06 02 01 01 02 01 05"), "{code 1, value Number : 5}");
     EXPECT_EQ(world.decode(tagged, "30 08 02 01 01 A0 03 02 01 05"), "{code 1, value Number : 5}");
     EXPECT_EQ(world.decode(tagged, "30 0B 02 01 01 A0 06 02 01 05 02 01 05").substr(0, 6), "D0059E");
     EXPECT_EQ(world.decode(tagged, "30 05 02 01 01 A0 00").substr(0, 6), "D0090E");
     EXPECT_EQ(world.decode(selectorFirst, "30 06 02 01 01 01 01 05").substr(0, 6), "D0034E");
     EXPECT_EQ(world.decode(selectorFirst, "30 07 02 01 01 02 02 00 05"),
-              "D0022E: Integer or enumerated value needlessly long; check PDU #5 (type: Number) of field "
+              "D0022E: Integer or enumerated value needlessly long; check PDU #6 (type: Number) of field "
               "'value' (type: OpenType) PDU #1 'First'.");
 }
 
@@ -63,13 +67,16 @@ TEST(BerDecodeOpenTypes, FixedContents) {
     const Type plain = sequence("Rec", {{"v", fixed_open_type(number)}, {"b", boolean()}});
     const Type mayMiss = sequence("Rec2", {{"v", fixed_open_type(number), optional}, {"b", boolean()}});
     const Type wrapped = sequence("Rec3", {{"v", fixed_open_type(number).tagged(1)}});
-    TestWorld world({plain, mayMiss, wrapped, number}, {.links = kBerLinks});
+    const Type retagged = sequence("Rec4", {{"v", fixed_open_type(number).implicit(1)}});
+    TestWorld world({plain, mayMiss, wrapped, retagged, number}, {.links = kBerLinks});
     EXPECT_EQ(world.decode(plain, "30 06 02 01 05 01 01 FF"), "{v '020105'H, b TRUE}");
     EXPECT_EQ(world.decode(mayMiss, "30 03 01 01 FF"), "{b TRUE}");
     EXPECT_EQ(world.decode(wrapped, "30 05 A1 03 02 01 05"), "{v '020105'H}");
+    EXPECT_EQ(world.decode(retagged, "30 03 81 01 05"), "{v '020105'H}");
     world->decodingFlags |= IGNORE_DEFER_DECODING;
     EXPECT_EQ(world.decode(plain, "30 06 02 01 05 01 01 FF"), "{v Number : 5, b TRUE}");
     EXPECT_EQ(world.decode(wrapped, "30 05 A1 03 02 01 05"), "{v Number : 5}");
+    EXPECT_EQ(world.decode(retagged, "30 03 81 01 05"), "{v Number : 5}");
 }
 
 TEST(BerDecodeOpenTypes, ContentsConstraint) {

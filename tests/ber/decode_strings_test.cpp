@@ -61,9 +61,9 @@ TEST(BerDecodeStrings, Segments) {
 
 TEST(BerDecodeStrings, NodesHoldTheSegmentsAsTheyCame) {
     const Type type = octets(Store::DoublyLinkedInline);
-    const std::vector<uint8_t> encoding = hex("24 80 24 06 04 01 4A 04 01 6F 04 04 6E 65 73 21 00 00");
-    const auto segments_of = [&](TestWorld& world) {
-        DataBuffer input{encoding.size(), const_cast<uint8_t*>(encoding.data())};
+    TestWorld world({type}, {.links = kBerLinks});
+    const auto segments_of = [&](std::vector<uint8_t> encoding) {
+        DataBuffer input{encoding.size(), encoding.data()};
         int pdu = 1;
         void* value = nullptr;
         EXPECT_EQ(zeqDecode(world, &pdu, &input, &value), 0) << world.message();
@@ -73,12 +73,58 @@ TEST(BerDecodeStrings, NodesHoldTheSegmentsAsTheyCame) {
         world.release(type, value);
         return segments;
     };
-    TestWorld world({type}, {.links = kBerLinks});
-    EXPECT_EQ(segments_of(world), (std::vector<std::string>{"4A 6F", "6E 65 73 21"}));
+    EXPECT_EQ(segments_of(hex("24 80 24 06 04 01 4A 04 01 6F 04 04 6E 65 73 21 00 00")),
+              (std::vector<std::string>{"4A 6F", "6E 65 73 21"}));
+
     // No node exceeds the largest block.
-    world->blockSize = 56;
-    const std::string long_(100, 'x');
-    EXPECT_EQ(segments_of(world), (std::vector<std::string>{"4A 6F", "6E 65 73 21"}));
+    std::vector<uint8_t> encoding(202, 0x41);
+    encoding[0] = 4;
+    encoding[1] = 200;
+    encoding.insert(encoding.begin() + 1, 0x81);
+    world->blockSize = 100;
+    std::string joined;
+    for (const std::string& segment : segments_of(encoding)) {
+        EXPECT_LE(hex(segment).size() + world.type(type)->dataOffset, 100u);
+        joined += segment + ' ';
+    }
+    EXPECT_EQ(hex(joined), std::vector<uint8_t>(200, 0x41));
+}
+
+// The application wants the address in the input, where a value stands there as its type holds it. Everything
+// else is copied and released like other values.
+TEST(BerDecodeStrings, StayInTheInput) {
+    const Type number = integer().named("Number");
+    const struct {
+        Type type;
+        const char* encoding;
+        const char* value;
+        uint64_t copies;
+    } cases[] = {
+        {octets(), "04 02 41 42", "'4142'H", 0},
+        {bits(), "03 02 04 F0", "'1111'B", 0},
+        {visible(), "1A 02 41 42", "\"AB\"", 0},
+        {any(), "02 01 05", "'020105'H", 0},
+        {open_type(), "02 01 05", "'020105'H", 0},
+        {fixed_open_type(number), "02 01 05", "'020105'H", 0},
+        {fixed_open_type(number).implicit(1), "81 01 05", "'020105'H", 1},
+        {visible(Store::Terminated).pointer(), "1A 02 41 42", "\"AB\"", 1},
+        {octets(Store::Linked), "04 02 41 42", "'4142'H", 2},
+        {bmp(), "1E 04 00 41 00 42", "\"AB\"", 1},
+        {iso_time(31).pointer(), "1F 1F 08 32 30 32 34 30 31 33 31", "\"2024-01-31\"", 1},
+        {octets(), "24 04 04 02 41 42", "D0165S", 0},
+    };
+    for (const auto& c : cases) {
+        const Type rec = sequence("Rec", {{"s", c.type.flags(0x0002)}});
+        TestWorld world({rec, number}, {.links = kBerLinks});
+        const uint64_t live = CountingMemory::live(), before = CountingMemory::allocations();
+        const auto size = static_cast<uint8_t>(hex(c.encoding).size());
+        const std::string result =
+            world.decode(rec, to_hex(std::vector<uint8_t>{0x30, size}) + ' ' + c.encoding);
+        EXPECT_EQ(world.code() ? result.substr(0, 6) : result,
+                  world.code() ? c.value : "{s " + std::string(c.value) + '}');
+        if (!world.code()) EXPECT_EQ(CountingMemory::allocations() - before, 1 + c.copies) << c.type.form();
+        EXPECT_EQ(CountingMemory::live(), live) << c.type.form();
+    }
 }
 
 TEST(BerDecodeStrings, Sizes) {

@@ -1,0 +1,61 @@
+#include "ber/component_index.h"
+
+#include <algorithm>
+
+#include "core/memory.h"
+
+namespace qorvun {
+
+struct TagOwner {
+    uint16_t tag;
+    uint16_t component;
+    auto operator<=>(const TagOwner&) const = default;
+};
+
+struct ComponentIndex {
+    uint32_t first;              // of the type's components
+    const ComponentIndex* next;  // in the same bucket
+    std::span<const TagOwner> owners;
+};
+
+namespace {
+
+// An untagged CHOICE begins as its alternatives do.
+void collect(const TypeRef& type, uint16_t component, WorkVec<TagOwner>& owners) {
+    if (const auto tags = type.tags(); !tags.empty()) return owners.push_back({tags[0], component});
+    if (type.family() != Family::Choice) return;
+    const FieldRecord* const holder = relay_holder(type);
+    for (const FieldRecord& alternative : type.fields())
+        if (&alternative != holder) collect(type.schema().type(alternative.type), component, owners);
+}
+
+const ComponentIndex* build(World& world, const TypeRef& type, const ComponentIndex* next) {
+    const WorkMark mark = world.work.mark;
+    WorkVec<TagOwner> owners(world, type->count);
+    const FieldRecord* const holder = relay_holder(type);
+    for (const FieldRecord& field : type.fields())
+        if (&field != holder)
+            collect(type.schema().type(field.type), static_cast<uint16_t>(&field - type.fields().data()),
+                    owners);
+    std::ranges::sort(owners);
+
+    const size_t size = owners.size() * sizeof(TagOwner);
+    auto* const index = static_cast<ComponentIndex*>(lasting_room(world, sizeof(ComponentIndex) + size));
+    auto* const lasting = static_cast<TagOwner*>(memcpy(index + 1, owners.data(), size));
+    *index = {type->first, next, {lasting, owners.size()}};
+    release_work(world, mark);
+    return index;
+}
+
+}  // namespace
+
+size_t find_indexed(World& world, const TypeRef& type, uint16_t tag) {
+    const ComponentIndex*& bucket = world.componentIndexes[type->first % std::size(world.componentIndexes)];
+    const ComponentIndex* index = bucket;
+    while (index && index->first != type->first) index = index->next;
+    if (!index) index = bucket = build(world, type, bucket);
+    const auto owner = std::ranges::lower_bound(index->owners, tag, {}, &TagOwner::tag);
+    return owner != index->owners.end() && owner->tag == tag ? owner->component : kNone;
+}
+
+}  // namespace qorvun

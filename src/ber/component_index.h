@@ -1,0 +1,16 @@
+// The tags that the components of a large SET or CHOICE begin with, in ascending order. An index is built for
+// the first value of its type, and the world keeps it.
+#pragma once
+
+#include "model/value.h"
+
+namespace qorvun {
+
+struct World;
+
+constexpr unsigned kFewComponents = 16;  // a look at each one is quicker
+
+// The first component that accepts the tag for certain; kNone when there is none.
+size_t find_indexed(World& world, const TypeRef& type, uint16_t tag);
+
+}  // namespace qorvun

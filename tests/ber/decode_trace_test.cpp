@@ -1,0 +1,57 @@
+// Trace lines: every identifier that a message has, in its order and as deep as it stands.
+#include "ber/decode_cases.h"
+#include "support/printed.h"
+
+namespace qorvun::test {
+namespace {
+
+TEST(BerDecodeTrace, ShowsTheWholeMessage) {
+    const Type inner = sequence("In", {{"i", integer()}});
+    const Type rec = sequence("Rec", {{"n", integer().tagged(1)},
+                                      {"s", octets()},
+                                      {"c", choice("C", {{"b", boolean()}, {"z", null()}}).tagged(2)},
+                                      {"l", sequence_of(enumerated({{"red", 0}}))},
+                                      {"h", containing(inner)},
+                                      {"o", open_type()}})
+                         .extensible();
+    TestWorld world({rec, inner}, {.links = kBerLinks});
+    world->decodingFlags |= DEBUGPDU;
+    const char* const encoding =
+        "30 80 A1 80 02 01 05 00 00 24 80 04 01 41 24 03 04 01 42 00 00 A2 03 01 01 FF 30 03 0A 01 00 "
+        "04 05 30 03 02 01 07 03 02 04 F0 9F 2A 01 05 BF 2B 80 05 00 00 00 00 00";
+    EXPECT_EQ(printed(world, [&] { world.decode(rec, encoding); }),
+              R"(Rec SEQUENCE: tag = [UNIVERSAL 16] constructed; length = indef
+  n : tag = [1] constructed; length = indef
+    INTEGER: tag = [UNIVERSAL 2] primitive; length = 1
+      5
+  EOC
+  s OCTET STRING: tag = [UNIVERSAL 4] constructed; length = indef
+    tag = [UNIVERSAL 4] primitive; length = 1
+      0x41
+    tag = [UNIVERSAL 4] constructed; length = 3
+      tag = [UNIVERSAL 4] primitive; length = 1
+        0x42
+  EOC
+  c C CHOICE: tag = [2] constructed; length = 3
+    b BOOLEAN: tag = [UNIVERSAL 1] primitive; length = 1
+      TRUE
+  l SEQUENCE OF: tag = [UNIVERSAL 16] constructed; length = 3
+    ENUMERATED: tag = [UNIVERSAL 10] primitive; length = 1
+      0
+  h Contents Constraint: tag = [UNIVERSAL 4] primitive; length = 5
+    0x3003020107
+    In SEQUENCE: tag = [UNIVERSAL 16] constructed; length = 3
+      i INTEGER: tag = [UNIVERSAL 2] primitive; length = 1
+        7
+  o OpenType: tag = [UNIVERSAL 3] primitive; length = 2
+    0x030204f0
+  *SKIPPED*: tag = [42] primitive; length = 1
+    <skipped>
+  *SKIPPED*: tag = [43] constructed; length = indef
+    <skipped>
+EOC
+)");
+}
+
+}  // namespace
+}  // namespace qorvun::test
