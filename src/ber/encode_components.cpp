@@ -32,39 +32,54 @@ private:
 
 }  // namespace
 
-uint8_t* BerEncoder::encode_components(Frame& frame, const ValueRef& value, uint8_t* at) {
-    const TypeRef& type = value.type;
-    if (extensible(type.record()) && has_additions(type.record())) check_additions(world_, frame, value);
-
-    const std::span fields = type.fields();
-    const FieldRecord* const holder = relay_holder(type);
-    // X.690 10.3: DER orders the components of a SET by tag.
-    const bool sorts =
-        der_ && type.kind() == Kind::Set && !keeps_set_order(type.record()) && fields.size() > 1;
-    return constructed(type, at, [&](uint8_t* end) {
-        Parts parts(world_, out_, end);
-        for (size_t i = fields.size(); i-- > 0;) {
-            const FieldRecord& field = fields[i];
-            if (removed(field) || !is_present(field, value.place, type->fieldWidth)) continue;
-            frame.enter(field, static_cast<unsigned>(i + 1));
-            const ValueRef component{schema_.type(field.type), value.place + field.offset, true};
-            end = encode_component(field, component, &field == holder, end);
-            if (sorts) parts.close(end);
+// Last to first; `done` learns where each begins.
+template <class Done>
+[[gnu::always_inline]] inline uint8_t* BerEncoder::each_component(Frame& frame, const TypeRecord& type,
+                                                                  uint8_t* place, uint8_t* at, Done&& done) {
+    const TypeRecord* const types = schema_.table->types;
+    const FieldRecord* const fields = schema_.table->fields + type.first;
+    const FieldRecord* const holder = relay_holder({schema_, &type});
+    for (uint64_t i = type.count; i-- > 0;) {
+        const FieldRecord& field = fields[i];
+        const auto component = [&] { return ValueRef{schema_.type(field.type), place + field.offset, true}; };
+        if (optional_or_default(field) || can_be_absent(field)) {
+            if (removed(field) || !is_present(field, place, type.fieldWidth)) continue;
+            // X.690 11.5: DEFAULT values are left out.
+            if (canonical_ && has_default(field) && equals_default(world_, {&field, 0, component(), true}))
+                continue;
         }
-        if (sorts) parts.sort(world_, end, Order::Identifiers);
-        return end;
-    });
+        frame.enter(field, static_cast<unsigned>(i + 1));
+        const uint8_t* const end = at;
+        at = &field == holder ? relay(RelayedExtensions::kept(world_, component()), at)
+                              : encode_inner(types[field.type], place + field.offset, at);
+        if (at == end && !out_.counting())
+            fail(world_, Row::ComponentLengthZero, world_.call.errorContext->number);
+        done(at);
+    }
+    return at;
 }
 
-inline uint8_t* BerEncoder::encode_component(const FieldRecord& field, const ValueRef& component, bool relays,
-                                             uint8_t* at) {
-    // X.690 11.5: DEFAULT values are left out.
-    if (canonical_ && has_default(field) && equals_default(world_, {&field, 0, component, true})) return at;
-    uint8_t* const start =
-        relays ? relay(RelayedExtensions::kept(world_, component), at) : encode_type(component, at);
-    if (start == at && !out_.counting())
-        fail(world_, Row::ComponentLengthZero, world_.call.errorContext->number);
-    return start;
+uint8_t* BerEncoder::encode_in_order(const TypeRecord& type, uint8_t* place, uint8_t* at) {
+    Frame frame(world_, &type);
+    const uint64_t end = out_.written(at);
+    at = each_component(frame, type, place, at, [](const uint8_t*) {});
+    return begin_levels(type, at, out_.written(at) - end, true);
+}
+
+uint8_t* BerEncoder::encode_components(Frame& frame, const ValueRef& value, uint8_t* at) {
+    const TypeRecord& type = value.type.record();
+    if (extensible(type) && has_additions(type)) check_additions(world_, frame, value);
+
+    // X.690 10.3: DER orders the components of a SET by tag.
+    const bool sorts = der_ && value.type.kind() == Kind::Set && !keeps_set_order(type) && type.count > 1;
+    return constructed(value.type, at, [&](uint8_t* end) {
+        if (!sorts) return each_component(frame, type, value.place, end, [](const uint8_t*) {});
+        Parts parts(world_, out_, end);
+        end =
+            each_component(frame, type, value.place, end, [&](const uint8_t* start) { parts.close(start); });
+        parts.sort(world_, end, Order::Identifiers);
+        return end;
+    });
 }
 
 uint8_t* BerEncoder::relay(std::span<const DataBuffer> kept, uint8_t* at) {

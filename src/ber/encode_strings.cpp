@@ -128,6 +128,24 @@ std::span<const uint8_t> BerEncoder::shortest_huge(const ValueRef& value, std::s
     return octets;
 }
 
+uint8_t* BerEncoder::encode_text(const TypeRecord& type, const uint8_t* octets, uint64_t count, uint8_t* at) {
+    const uint16_t* const tags = schema_.table->tagTable + type.tags;
+    if (tags[0] > kCommonTags) return nullptr;
+    if (checking_ && type.universalTag >= kOidIri) return nullptr;
+    if (checking_ && type.universalTag == kUtf8String && !zeqCheckUTF8String(octets, count, 1))
+        return nullptr;
+    copy_short(at - count, octets, count);
+    return begin_short_levels(tags, at - count, count, false);
+}
+
+uint8_t* BerEncoder::encode_terminated(const TypeRecord& type, const uint8_t* text, uint8_t* at) {
+    if (type.universalTag == kUtcTime || type.universalTag == kGeneralizedTime) return nullptr;
+    const uint64_t room = behind_pointer(type) ? kNone : type.valueSize;  // with the NUL, as bounds
+    const uint64_t count = strnlen(reinterpret_cast<const char*>(text), std::min(room, kCommonLength + 1));
+    if (count > kCommonLength || count >= room || (bounded(type) && count >= type.bound)) return nullptr;
+    return encode_text(type, text, count, at);
+}
+
 uint8_t* BerEncoder::write_octets(const TypeRef& type, std::span<const uint8_t> octets, uint8_t* at) {
     const bool canBeSegmented = type.family() != Family::HugeInteger && type.family() != Family::EncodedOid;
     if (cer_ && octets.size() > kCerSegment && canBeSegmented)
@@ -137,7 +155,7 @@ uint8_t* BerEncoder::write_octets(const TypeRef& type, std::span<const uint8_t> 
                            });
     if (indefinite_) at = end_levels(type, at, false);
     at = out_.write_before(at, octets.data(), octets.size());
-    return begin_levels(type, at, octets.size(), false);
+    return begin_levels(type.record(), at, octets.size(), false);
 }
 
 // A constructed string whose segments hold `each` units, the last one what is left.
@@ -176,7 +194,7 @@ uint8_t* BerEncoder::write_bits(const TypeRef& type, const uint8_t* octets, uint
                            });
     if (indefinite_) at = end_levels(type, at, false);
     at = encode_bit(octets, bits, at);
-    return begin_levels(type, at, (bits + 7) / 8 + 1, false);
+    return begin_levels(type.record(), at, (bits + 7) / 8 + 1, false);
 }
 
 // Contents octets of a BIT STRING (X.690 8.6.2): the number of unused bits, which are zero, then the bits.

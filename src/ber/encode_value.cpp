@@ -39,7 +39,7 @@ uint8_t* BerEncoder::encode_carefully(const ValueRef& slot, uint8_t* at) {
             if (indefinite_) at = end_levels(type, at, false);
             const uint64_t end = out_.written(at);
             at = encode_contents(value, at);
-            return begin_levels(type, at, out_.written(at) - end, false);
+            return begin_levels(type.record(), at, out_.written(at) - end, false);
         }
         case Family::OctetString:
         case Family::CharString:

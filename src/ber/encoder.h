@@ -39,14 +39,24 @@ public:
 
     // The complete encoding of a value: identifiers, lengths, contents.
     uint8_t* encode_type(const ValueRef& slot, uint8_t* at) {
-        uint8_t* const done = encode_common(slot, at);
+        uint8_t* const done = encode_common(slot.type.record(), slot.place, at);
         return done ? done : encode_carefully(slot, at);
     }
 
 private:
+    // Of a component or element.
+    uint8_t* encode_inner(const TypeRecord& type, uint8_t* place, uint8_t* at) {
+        uint8_t* const done = encode_common(type, place, at);
+        return done ? done : encode_carefully({{schema_, &type}, place, true}, at);
+    }
+
     // Most values of a message are short numbers and strings of which nothing needs a second look. Nothing is
     // written and NULL returned for all others, and for whatever may be wrong.
-    uint8_t* encode_common(const ValueRef& slot, uint8_t* at);
+    uint8_t* encode_common(const TypeRecord& type, uint8_t* place, uint8_t* at);
+    uint8_t* encode_text(const TypeRecord& type, const uint8_t* octets, uint64_t count, uint8_t* at);
+    uint8_t* encode_terminated(const TypeRecord& type, const uint8_t* text, uint8_t* at);
+    static constexpr uint64_t kCommonLength = 100, kCommonTags = 2, kCommonRoom = 128;
+
     uint8_t* encode_carefully(const ValueRef& slot, uint8_t* at);
 
     // ---- identifiers and lengths
@@ -55,12 +65,13 @@ private:
     uint8_t* end_levels(const TypeRef& type, uint8_t* at, bool constructed, bool keepsLength = false);
 
     // Lengths and identifiers of all the type's tags, around contents of the given length.
-    uint8_t* begin_levels(const TypeRef& type, uint8_t* at, uint64_t length, bool constructed) {
-        const uint16_t* const tags = schema_.table->tagTable + type->tags;
+    [[gnu::always_inline]] uint8_t* begin_levels(const TypeRecord& type, uint8_t* at, uint64_t length,
+                                                 bool constructed) {
+        const uint16_t* const tags = schema_.table->tagTable + type.tags;
         const size_t longest = size_t{4} * tags[0];  // with lengths of one octet
         if (length + longest < kLongLength && plain_) [[likely]]
             return begin_short_levels(tags, out_.room_before(at, longest), length, constructed);
-        return begin_all_levels(type, at, length, constructed);
+        return begin_all_levels({schema_, &type}, at, length, constructed);
     }
     static uint8_t* begin_short_levels(const uint16_t* tags, uint8_t* at, uint64_t length, bool constructed) {
         if (tags[0] == 1) [[likely]] {
@@ -88,7 +99,7 @@ private:
         if (!plain_) level_ += levels_of(type);
         at = contents(at);
         level_ = level;
-        return begin_levels(type, at, out_.written(at) - end, true);
+        return begin_levels(type.record(), at, out_.written(at) - end, true);
     }
 
     // ---- contents
@@ -119,8 +130,10 @@ private:
     std::span<const uint8_t> shortest_huge(const ValueRef& value, std::span<const uint8_t> octets);
     void check_size(const ValueRef& value, uint64_t count);
 
+    uint8_t* encode_in_order(const TypeRecord& type, uint8_t* place, uint8_t* at);
     uint8_t* encode_components(Frame& frame, const ValueRef& value, uint8_t* at);
-    uint8_t* encode_component(const FieldRecord& field, const ValueRef& component, bool relays, uint8_t* at);
+    template <class Done>
+    uint8_t* each_component(Frame& frame, const TypeRecord& type, uint8_t* place, uint8_t* at, Done&& done);
     uint8_t* encode_choice(Frame& frame, const ValueRef& value, uint8_t* at);
     uint8_t* encode_elements(Frame& frame, const ValueRef& value, uint8_t* at);
 
@@ -162,52 +175,50 @@ inline uint8_t* write_signed(uint8_t* at, int64_t number) {
     return at - (significantBits + 7) / 8;
 }
 
-inline uint8_t* BerEncoder::encode_common(const ValueRef& slot, uint8_t* at) {
-    constexpr uint64_t kShort = 100, kMostTags = 2, kRoom = 128;
-    const TypeRecord& type = slot.type.record();
-    const uint16_t* const tags = schema_.table->tagTable + type.tags;
-    if (!plain_ || tags[0] > kMostTags || !out_.has_room_before(at, kRoom)) return nullptr;
-    const uint8_t* const place = behind_pointer(type) ? load<const uint8_t*>(slot.place) : slot.place;
+inline uint8_t* BerEncoder::encode_common(const TypeRecord& type, uint8_t* place, uint8_t* at) {
+    if (!plain_ || !out_.has_room_before(at, kCommonRoom)) return nullptr;
+    if (behind_pointer(type)) place = load<uint8_t*>(place);
     if (!place) return nullptr;
+    const uint16_t* const tags = schema_.table->tagTable + type.tags;
 
-    const uint8_t* octets;
-    uint64_t count;
-    switch (static_cast<Kind>(type.kind)) {
+    uint8_t* start = at;
+    switch (const Kind kind = static_cast<Kind>(type.kind)) {
+        case Kind::Set:
+            if (der_) return nullptr;
+            [[fallthrough]];
+        case Kind::Sequence:
+            return has_additions(type) ? nullptr : encode_in_order(type, place, at);
+        case Kind::CharsTerminated:
+            return encode_terminated(type, place, at);
         case Kind::Integer:
-        case Kind::Enumerated: {
-            uint8_t* const start = write_signed(at, zeq_get_int(place, type.fieldWidth));
-            return begin_short_levels(tags, start, static_cast<uint64_t>(at - start), false);
-        }
+        case Kind::Enumerated:
+            start = write_signed(at, zeq_get_int(place, type.fieldWidth));
+            break;
         case Kind::Boolean:
-            at[-1] = *place ? 0xFF : 0;
-            return begin_short_levels(tags, at - 1, 1, false);
+            *--start = *place ? 0xFF : 0;
+            break;
         case Kind::OctetsPointer:
         case Kind::CharsPointer:
-            count = zeq_get_uint(place, type.fieldWidth);
-            octets = load<const uint8_t*>(place + type.dataOffset);
-            break;
         case Kind::OctetsInline:
-        case Kind::CharsInline:
-            count = zeq_get_uint(place, type.fieldWidth);
-            octets = place + type.dataOffset;
-            if (type.dataOffset + count > type.valueSize) return nullptr;
-            break;
-        case Kind::CharsTerminated: {
-            if (type.universalTag == kUtcTime || type.universalTag == kGeneralizedTime) return nullptr;
-            const uint64_t room = behind_pointer(type) ? kNone : type.valueSize;  // with the NUL, as bounds
-            octets = place;
-            count = strnlen(reinterpret_cast<const char*>(place), std::min(room, kShort + 1));
-            if (count >= room || (bounded(type) && count >= type.bound)) return nullptr;
+        case Kind::CharsInline: {
+            const uint64_t count = zeq_get_uint(place, type.fieldWidth);
+            const uint8_t* octets = place + type.dataOffset;
+            if (kind == Kind::OctetsPointer || kind == Kind::CharsPointer)
+                octets = load<const uint8_t*>(octets);
+            else if (type.dataOffset + count > type.valueSize)
+                return nullptr;
+            if (count > kCommonLength || !octets || (bounded(type) && count > type.bound)) return nullptr;
+            if (type.universalTag == kUtf8String || type.universalTag >= kOidIri)
+                return encode_text(type, octets, count, at);
+            start -= count;
+            copy_short(start, octets, count);
             break;
         }
         default:
             return nullptr;
     }
-    if (count > kShort || !octets || (bounded(type) && count > type.bound)) return nullptr;
-    if (checking_ && type.universalTag >= kOidIri) return nullptr;
-    if (checking_ && type.universalTag == kUtf8String && !zeqCheckUTF8String(octets, count, 1))
-        return nullptr;
-    return begin_short_levels(tags, static_cast<uint8_t*>(memcpy(at - count, octets, count)), count, false);
+    if (tags[0] > kCommonTags) return nullptr;
+    return begin_short_levels(tags, start, static_cast<uint64_t>(at - start), false);
 }
 
 }  // namespace qorvun

@@ -18,6 +18,29 @@ inline void store(void* address, T value) {
     std::memcpy(address, &value, sizeof value);
 }
 
+// Copies up to some hundred octets; compilers make string instructions of such a memcpy, which start slowly.
+inline void copy_short(uint8_t* to, const uint8_t* from, size_t size) {
+    struct Block {
+        uint64_t words[2];
+    };
+    if (size >= sizeof(Block)) {
+        // The last block overlaps the one before it.
+        const Block last = load<Block>(from + size - sizeof(Block));
+        for (size_t i = 0; i + sizeof(Block) < size; i += sizeof(Block)) store(to + i, load<Block>(from + i));
+        store(to + size - sizeof(Block), last);
+    } else if (size >= 8) {
+        const auto last = load<uint64_t>(from + size - 8);
+        store(to, load<uint64_t>(from));
+        store(to + size - 8, last);
+    } else if (size >= 4) {
+        const auto last = load<uint32_t>(from + size - 4);
+        store(to, load<uint32_t>(from));
+        store(to + size - 4, last);
+    } else {
+        for (size_t i = 0; i < size; ++i) to[i] = from[i];
+    }
+}
+
 // Any width is read as the largest of 1, 2, 4 and 8 octets that it covers.
 inline uint64_t zeq_get_uint(const void* address, unsigned width) {
     if (width >= 8) return load<uint64_t>(address);
