@@ -41,7 +41,8 @@ const ComponentIndex* build(World& world, const TypeRef& type, const ComponentIn
 
     const size_t size = owners.size() * sizeof(TagOwner);
     auto* const index = static_cast<ComponentIndex*>(lasting_room(world, sizeof(ComponentIndex) + size));
-    auto* const lasting = static_cast<TagOwner*>(memcpy(index + 1, owners.data(), size));
+    auto* const lasting = reinterpret_cast<TagOwner*>(index + 1);
+    std::ranges::copy(owners, lasting);
     *index = {type->first, next, {lasting, owners.size()}};
     release_work(world, mark);
     return index;

@@ -122,7 +122,9 @@ TEST(BerDecodeStrings, StayInTheInput) {
             world.decode(rec, to_hex(std::vector<uint8_t>{0x30, size}) + ' ' + c.encoding);
         EXPECT_EQ(world.code() ? result.substr(0, 6) : result,
                   world.code() ? c.value : "{s " + std::string(c.value) + '}');
-        if (!world.code()) EXPECT_EQ(CountingMemory::allocations() - before, 1 + c.copies) << c.type.form();
+        if (!world.code()) {
+            EXPECT_EQ(CountingMemory::allocations() - before, 1 + c.copies) << c.type.form();
+        }
         EXPECT_EQ(CountingMemory::live(), live) << c.type.form();
     }
 }
