@@ -25,7 +25,7 @@ const uint8_t* BerDecoder::decode_component(const ValueRef& parent, Frame& frame
     const TypeRef type = schema_.type(field.type);
     uint8_t* const place = parent.place + field.offset;
     at = decode_value({&type.record(), place}, at, header.contents, header.extent);
-    if (referenced(field)) zeqNewReferenced(world_, field, ValueRef(type, place, true).follow());
+    if (referenced(field)) zeqNewReferenced(world_, field, ValueRef{type, place, true}.follow());
     return at;
 }
 
@@ -229,7 +229,7 @@ const uint8_t* BerDecoder::decode_alternative(const ValueRef& choice, Frame& fra
     const TypeRef chosen = schema_.type(field.type);
     const uint8_t* const behind =
         decode_value({&chosen.record(), choice.data()}, start, header.contents, header.extent);
-    if (referenced(field)) zeqNewReferenced(world_, field, ValueRef(chosen, choice.data(), true).follow());
+    if (referenced(field)) zeqNewReferenced(world_, field, ValueRef{chosen, choice.data(), true}.follow());
     return behind;
 }
 
