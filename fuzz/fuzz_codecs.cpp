@@ -1,0 +1,235 @@
+// What a decoder accepts can be encoded again, and comes back as the same value.
+//
+// An input begins with a header, which chooses rules, type and flags; behind it stands the encoding. Whatever
+// happens to that, nothing stays allocated. A new rule needs a line in kRules and its link functions.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <filesystem>
+#include <fstream>
+
+#include "core/call.h"
+#include "qorvun/link.h"
+#include "qorvun/values.h"
+#include "samples.h"
+#include "support/test_world.h"
+
+namespace qorvun::fuzz {
+namespace {
+
+using test::TestWorld;
+
+struct Rule {
+    EncodingRules rules;
+    bool canonical;
+};
+constexpr Rule kRules[] = {{ZEQ_BER, false}, {ZEQ_DER, true}, {ZEQ_CER, true}};
+const std::vector<test::Link> kLinks = {zeqLinkBer, zeqLinkDer, zeqLinkCer, zeqLinkBerReal, zeqLinkCmpValue};
+
+enum Room : uint8_t { kUnlimited, kRestrained, kCallersBuffer, kRooms };
+
+struct Header {
+    uint8_t rule;
+    uint8_t relaySafe;
+    uint16_t pdu;    // 0: as the outermost tag tells
+    uint16_t flags;  // a bit for each of kFlags
+    uint8_t room;
+    uint8_t roomSize;  // in units of 16 octets
+};
+
+constexpr uint32_t kFlags[] = {
+    AUTOMATIC_ENCDEC, DONT_FREE_ENCODED, IGNORE_DEFER_DECODING, DEFINITE, NOCONSTRAIN,
+    ZEQ_RELAXED,      IGNORE_PDU_TAG,    PRINT_ERRORS,          DEBUGPDU, OLD_STRICT_ENCODING_DECODING_RULES,
+};
+
+uint32_t flags_of(const Header& header) {
+    uint32_t flags = 0;
+    for (size_t i = 0; i < std::size(kFlags); ++i)
+        if (header.flags >> i & 1) flags |= kFlags[i];
+    return flags;
+}
+
+// Printed lines are made, so that a bad argument shows, and forgotten.
+int print_nowhere(ZeqGlobal*, const char* format, va_list arguments) {
+    char line[1000];
+    return vsnprintf(line, sizeof line, format, arguments);
+}
+
+// Worlds with the types of all samples. They live as long as the program.
+TestWorld& world_for(bool relaySafe) {
+    const auto start = [](bool keepsExtensions) {
+        std::vector<test::Type> types;
+        for (const Sample& sample : samples()) types.push_back(sample.type);
+        auto* const world =
+            new TestWorld(types, {.links = kLinks, .relaySafe = keepsExtensions, .identifiesPdus = true});
+        zeqSetUserVprint(*world, nullptr, print_nowhere);
+        return world;
+    };
+    static TestWorld* const worlds[] = {start(false), start(true)};
+    return *worlds[relaySafe];
+}
+
+// One input's way through the library and back.
+class Trial {
+public:
+    explicit Trial(const Header& header)
+        : world_(world_for(header.relaySafe & 1)),
+          rule_(kRules[header.rule % std::size(kRules)]),
+          flags_(flags_of(header)),
+          room_(static_cast<Room>(header.room % kRooms)),
+          roomSize_(room_ == kUnlimited ? 0 : size_t{header.roomSize} * 16),
+          pdu_(header.pdu % (world_.table()->pduCount + 1)) {}
+
+    void run(std::span<const uint8_t> encoding) {
+        const std::unique_ptr<uint8_t[]> buffer(room_ == kCallersBuffer ? new uint8_t[roomSize_] : nullptr);
+        world_.use(rule_.rules);
+        zeqSetFlags(world_, room_ == kRestrained ? flags_ | RESTRAIN : flags_);
+        zeqSetDecodingLength(world_, roomSize_);
+        void* value = buffer.get();
+        const int code = decode(encoding, value);
+        zeqSetFlags(world_, flags_);
+        if (code == 0) {
+            send_back(value);
+            if (!buffer) release(value);
+        } else if (value != buffer.get()) {
+            fail("A refused encoding gives a value");
+        }
+        free_ext_errMsg(world_.core());
+    }
+
+private:
+    void send_back(void* value) {
+        const DataBuffer encoding = encode(value);
+        if (!encoding.value) return;
+        if (!fits_exactly(value, encoding)) fail("A buffer of the length asked for doesn't fit");
+
+        void* again = nullptr;
+        const std::span octets(static_cast<const uint8_t*>(encoding.value), encoding.length);
+        if (decode(octets, again)) fail("Refuses its own encoding: " + test::to_hex(octets));
+        if (!same(value, again)) fail("Another value comes back: " + test::to_hex(octets));
+        if (rule_.canonical) {
+            const DataBuffer second = encode(again);
+            if (!same_octets(encoding, second))
+                fail("Two encodings: " + test::to_hex(octets) + " and " + test::to_hex(second));
+            zeqFreeBuf(world_, second.value);
+        }
+        release(again);
+        zeqFreeBuf(world_, encoding.value);
+    }
+
+    int decode(std::span<const uint8_t> encoding, void*& value) {
+        DataBuffer input{encoding.size(), const_cast<uint8_t*>(encoding.data())};
+        return zeqDecode(world_, &pdu_, &input, &value);
+    }
+
+    // Nothing for a value that only decoders accept.
+    DataBuffer encode(void* value) {
+        constexpr Row kFromLaterVersions[] = {Row::SelectorOutOfRange, Row::MandatoryExtensionAbsent};
+        constexpr Row kWithoutContents[] = {Row::OpenTypeEmpty, Row::AnyEmpty, Row::DeferredWithoutLength};
+        DataBuffer encoding{};
+        if (zeqEncode(world_, pdu_, value, &encoding) == 0) return encoding;
+        const Row row = world_.core().lastErrorRow;
+        if (!(flags_ & NOCONSTRAIN) && row != Row::BadOid && !std::ranges::count(kFromLaterVersions, row) &&
+            !std::ranges::count(kWithoutContents, row))
+            fail("Can't encode what was decoded");
+        return {};
+    }
+
+    // The length that the library tells is the room that the encoding needs.
+    bool fits_exactly(void* value, const DataBuffer& encoding) {
+        const uint64_t length = zeqDetermineEncodingLength(world_, pdu_, value);
+        const std::unique_ptr<uint8_t[]> room(new uint8_t[length]);
+        DataBuffer output{length, room.get()};
+        return zeqEncode(world_, pdu_, value, &output) == 0 && same_octets(output, encoding);
+    }
+
+    static bool same_octets(const DataBuffer& a, const DataBuffer& b) {
+        return a.length == b.length && memcmp(a.value, b.value, a.length) == 0;
+    }
+
+    // Canonical rules mend what nobody has checked. Text that is padded with NULs comes back with spaces.
+    bool same(void* a, void* b) {
+        const bool mayBeMended = rule_.canonical && flags_ & NOCONSTRAIN;
+        if (mayBeMended || zeqCmpValue(world_, pdu_, a, b) == 0) return true;
+        const auto with_spaces = [this](void* value) {
+            std::string text = test::text_of({type(), static_cast<uint8_t*>(value), false});
+            std::ranges::replace(text, '\0', ' ');
+            return text;
+        };
+        return with_spaces(a) == with_spaces(b);
+    }
+
+    void release(void* value) {
+        if (zeqFreePDU(world_, pdu_, value)) fail("Can't release a value");
+    }
+
+    TypeRef type() { return find_pdu(world_.core(), pdu_); }
+
+    [[noreturn]] void fail(const std::string& fault) {
+        fprintf(stderr, "%s\nPDU %d (%s), rules %u, flags %x; last message: %s\n", fault.c_str(), pdu_,
+                type() ? type().traits().name : "unknown", rule_.rules, flags_, world_.message().c_str());
+        abort();
+    }
+
+    TestWorld& world_;
+    const Rule rule_;
+    const uint32_t flags_;
+    const Room room_;
+    const size_t roomSize_;
+    int pdu_;
+};
+
+// The samples under every rule; their headers run through the flags.
+void write_seeds(const std::filesystem::path& folder) {
+    uint16_t number = 0;
+    for (uint8_t rule = 0; rule < std::size(kRules); ++rule) {
+        for (const Sample& sample : samples()) {
+            TestWorld& world = world_for(sample.relaySafe);
+            world.use(kRules[rule].rules);
+            const std::string encoding = world.encode(sample.type, sample.value);
+            if (world.code()) throw std::invalid_argument(sample.value + ": " + encoding);
+            const Header header{.rule = rule,
+                                .relaySafe = sample.relaySafe,
+                                .pdu = static_cast<uint16_t>(world.pdu(sample.type)),
+                                .flags = number,
+                                .room = kUnlimited,
+                                .roomSize = 0};
+            std::ofstream file(folder / std::to_string(number++), std::ios::binary);
+            file.write(reinterpret_cast<const char*>(&header), sizeof header);
+            for (const uint8_t octet : test::hex(encoding)) file.put(static_cast<char>(octet));
+        }
+    }
+}
+
+}  // namespace
+}  // namespace qorvun::fuzz
+
+using namespace qorvun::fuzz;
+using qorvun::test::CountingMemory;
+
+// `fuzz_codecs --write-seeds FOLDER` does only that.
+extern "C" int LLVMFuzzerInitialize(int* count, char*** arguments) {
+    testing::FLAGS_gtest_break_on_failure = true;  // of what the test support checks
+    if (*count == 3 && std::string_view((*arguments)[1]) == "--write-seeds") {
+        write_seeds((*arguments)[2]);
+        exit(0);
+    }
+    return 0;
+}
+
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t* octets, size_t size) {
+    Header header;
+    if (size <= sizeof header) return 0;
+    memcpy(&header, octets, sizeof header);
+    const auto leaves_memory = [&] {
+        const uint64_t live = CountingMemory::live();
+        Trial(header).run({octets + sizeof header, size - sizeof header});
+        return CountingMemory::live() != live;
+    };
+    // A world keeps what it has found out about a type, but only once.
+    if (leaves_memory() && leaves_memory()) {
+        fprintf(stderr, "Not released:%s\n", CountingMemory::describe_live().c_str());
+        abort();
+    }
+    return 0;
+}

@@ -1,0 +1,17 @@
+// Types for the fuzz target, each with a value whose encodings are the seeds.
+#pragma once
+
+#include "qorvun/flags.h"
+#include "support/types.h"
+
+namespace qorvun::fuzz {
+
+struct Sample {
+    test::Type type;
+    std::string value;
+    bool relaySafe = false;  // the value has extensions that the type doesn't know
+};
+
+const std::vector<Sample>& samples();
+
+}  // namespace qorvun::fuzz
