@@ -54,7 +54,7 @@ TypeRef BerDecoder::find_type() {
 void BerDecoder::decode_PDU() {
     const bool tagTells = tag_tells_pdu();
     TypeRef type;
-    if (!tagTells) type = find_type();
+    if (!tagTells || call_.pdunum) type = find_type();  // a number must exist, even if the tag decides
 
     const uint8_t* const start = position_;
     Header header = read_header(start, inputEnd_);
@@ -70,8 +70,7 @@ void BerDecoder::decode_PDU() {
     if (world_.mode.callFlags & IGNORE_PDU_TAG) {
         copiedType_ = value.type;
         // The form of another tag says nothing, either; strings may have both.
-        const bool isString = type.traits().unit || type.family() == Family::BitString;
-        if (type.tags().size() == 1 && !isString && !header.extent.is(Form::Indefinite))
+        if (type.tags().size() == 1 && !can_be_segmented(type) && !header.extent.is(Form::Indefinite))
             header.extent = Extent(header.extent.end, header.extent.tag(),
                                    constructed_kind(type.kind()) ? Form::Constructed : Form::Primitive);
         position_ = decode_value(value, start, header.contents, header.extent);

@@ -56,8 +56,9 @@ const uint8_t* BerDecoder::pass_extension(const ValueRef& value, RelayedExtensio
                                           const uint8_t* start, Header header) {
     const bool refuses = world_.mode.callFlags & OLD_STRICT_ENCODING_DECODING_RULES;
     if (refuses) report(world_, Row::TagNotRecognized, TagPair{header.extent.tag(), 0});
-    const uint8_t* const behind = skip_unknown(start, header);
-    if (refuses || !relay_holder(value.type)) return behind;
+    const bool keeps = !refuses && relay_holder(value.type);
+    const uint8_t* const behind = skip_unknown(start, header, keeps);
+    if (!keeps) return behind;
     if (!kept) kept = new_work<RelayedExtensions>(world_, world_, value);
     const auto size = static_cast<size_t>(behind - start);
     memcpy(kept->add(size), start, size);
@@ -247,7 +248,7 @@ const uint8_t* BerDecoder::pass_unknown_alternative(const ValueRef& choice, cons
         if (!lastTags.empty() && tag_number(tag) < tag_number(lastTags[0]))
             report(world_, Row::TagNotRecognized, TagPair{tag, 0});
     }
-    const uint8_t* const behind = skip_unknown(start, header);
+    const uint8_t* const behind = skip_unknown(start, header, relays);
     if (relays) {
         const auto size = static_cast<size_t>(behind - start);
         memcpy(relay_alternative(world_, choice, tag, size), start, size);
@@ -303,7 +304,7 @@ const uint8_t* BerDecoder::decode_elements(Target target, const uint8_t* at, Ext
                 report(world_, Row::TagMismatch, TagPair{header.extent.tag(), element.tags()[0]});
             at = skip_type(header.contents, header.extent);
         } else if (kept == limit) {
-            at = skip_type(header.contents, header.extent);
+            at = skip_unknown(at, header);
         } else {
             at = decode_value({&element.record(), elements.add().place}, at, header.contents, header.extent);
             ++kept;

@@ -29,9 +29,11 @@ const uint8_t* BerDecoder::skip_type(const uint8_t* at, const Extent& extent) {
     return at;
 }
 
-const uint8_t* BerDecoder::skip_unknown(const uint8_t* start, Header header) {
-    if (world_.mode.tracing) trace_skipped(start);
-    return skip_type(header.contents, header.extent);
+const uint8_t* BerDecoder::skip_unknown(const uint8_t* start, Header header, bool isKept) {
+    if (world_.mode.tracing && !isKept) trace_skipped(start);
+    const uint8_t* const behind = skip_type(header.contents, header.extent);
+    if (world_.mode.tracing && isKept) trace_kept({start, behind});
+    return behind;
 }
 
 // ---- one complete encoding --------------------------------------------------------------------------------

@@ -20,8 +20,6 @@ namespace qorvun {
 
 namespace {
 
-constexpr uint64_t kUtf8String = 12, kUtcTime = 23, kGeneralizedTime = 24, kOidIri = 35, kRelativeOidIri = 36;
-
 // The lower bound of the size, which a first constraint of these kinds gives.
 uint64_t least_size(const TypeRef& type) {
     constexpr uint8_t kSizeRange = 14, kLeastSize = 15;
@@ -51,19 +49,6 @@ void store_string(uint8_t* place, const StringView& string, uint64_t size) {
 
 uint16_t segment_tag(const TypeRef& type) {
     return type.family() == Family::BitString ? kBitStringTag : kOctetStringTag;
-}
-
-bool can_be_segmented(const TypeRef& type) {
-    switch (type.family()) {
-        case Family::BitString:
-        case Family::OctetString:
-        case Family::UsefulTime:
-            return true;
-        case Family::CharString:
-            return type->universalTag != kOidIri && type->universalTag != kRelativeOidIri;
-        default:
-            return false;
-    }
 }
 
 }  // namespace
@@ -197,6 +182,13 @@ inline void BerDecoder::decode_characters(Target target, Octets contents) {
     store_octets(slot_of(target), contents);
 }
 
+// Returns the number of characters.
+uint64_t BerDecoder::check_text(const TypeRef& type, Octets text) {
+    const uint64_t tag = type->universalTag;
+    if (tag == kOidIri || tag == kRelativeOidIri) _zeq_check_oid_iri(world_, as_text(text), tag == kOidIri);
+    return tag == kUtf8String ? count_utf8(text) : text.size();
+}
+
 void BerDecoder::decode_checked_characters(Target target, Octets contents) {
     const ValueSlot slot = slot_of(target);
     const uint64_t tag = slot.type->universalTag;
@@ -204,9 +196,7 @@ void BerDecoder::decode_checked_characters(Target target, Octets contents) {
     const bool isTerminated = slot.type.traits().storage == Storage::Terminated;
     uint64_t count = contents.size();
     if (checking_) {
-        if (isUtf8) count = count_utf8(contents);
-        if (tag == kOidIri || tag == kRelativeOidIri)
-            _zeq_check_oid_iri(world_, as_text(contents), tag == kOidIri);
+        count = check_text(slot.type, contents);
         if (isTerminated && (tag == kUtcTime || tag == kGeneralizedTime))
             check_time(world_, as_text(contents), static_cast<TimeType>(tag));
     }
@@ -226,6 +216,16 @@ const uint8_t* BerDecoder::decode_text(Target target, const uint8_t* at, Extent 
     return decode_simple<&BerDecoder::decode_characters>(target, at, extent);
 }
 
+// The first character of a text that is held in wide ones; length 0: there is none.
+Utf8Character BerDecoder::wide_character(const TypeRef& type, Octets text) {
+    if (type->universalTag == kUtf8String) return getUTF8CharAsUINT32(text);
+    const unsigned width = type.traits().unit;
+    if (text.size() < width) return {0, 0};
+    uint32_t code = 0;
+    for (const uint8_t octet : text.first(width)) code = code << 8 | octet;
+    return {code, width};
+}
+
 // BMPString and UniversalString, and UTF8String held in such characters.
 void BerDecoder::decode_wide_characters(Target target, Octets contents) {
     const ValueSlot slot = slot_of(target);
@@ -241,16 +241,8 @@ void BerDecoder::decode_wide_characters(Target target, Octets contents) {
     }
     uint8_t* place = new_string(world_, slot, count);
     for (; count > 0; --count, place += width) {
-        uint32_t code = 0;
-        size_t size = width;
-        if (isUtf8) {
-            const Utf8Character character = getUTF8CharAsUINT32(contents);
-            code = character.code;
-            size = character.length;
-            if (!fits_unsigned(code, width)) report(world_, Row::CharacterCodeTooLong, code);
-        } else {
-            for (const uint8_t octet : contents.first(width)) code = code << 8 | octet;
-        }
+        const auto [code, size] = wide_character(slot.type, contents);
+        if (!fits_unsigned(code, width)) report(world_, Row::CharacterCodeTooLong, code);
         put_uint(place, width, code);
         contents = contents.subspan(size);
     }
@@ -387,24 +379,31 @@ const uint8_t* BerDecoder::decode_segmented(Target target, const uint8_t* at, Ex
     Frame frame(world_, &slot.type.record());
     const TypeRef& type = slot.type;
     SegmentNodes nodes(*this, slot);
+    const bool isChecked = checking_ && type.family() == Family::CharString && is_checked(type->universalTag);
+    WorkVec<uint8_t> text(world_);  // a character may begin in one segment and end in the next
+    const auto add = [&](Octets contents) {
+        nodes.add(contents);
+        if (isChecked) text.append(contents.data(), contents.size());
+    };
+    trace(type, at, extent);
     if (extent.is(Form::Primitive)) {
-        trace(type, at, extent);
-        nodes.add({at, extent.end});
+        add({at, extent.end});
         at = extent.end;
     } else {
-        trace(type, at, extent);
+        if (!can_be_segmented(type)) fail(world_, Row::PrimitiveExpected);
         bool isEmpty = true;
         for (; has_more(at, extent); isEmpty = false) {
             const Header segment = read_segment(at, extent.end, segment_tag(type), 1);
             const Joined joined = segment.extent.is(Form::Primitive)
                                       ? Joined{{segment.contents, segment.extent.end}, segment.extent.end}
                                       : join_segments(type, segment.contents, segment.extent, 1);
-            nodes.add(joined.contents);
+            add(joined.contents);
             at = joined.behind;
         }
         if (isEmpty) nodes.add({at, at});
         at = close_level(at, extent);
     }
+    if (isChecked) check_text(type, text);
     if (nodes.total > limit_of(slot)) report(world_, Row::SizeViolated, nodes.total);
     return at;
 }

@@ -102,12 +102,35 @@ void BerDecoder::trace_skipped(const uint8_t* start) {
                          .text = "<skipped>"});
 }
 
+void BerDecoder::trace_kept(Octets encoding) {
+    const uint8_t* at = encoding.data();
+    TraceLevel level = read_level(at);
+    level.length = static_cast<int64_t>(encoding.size());
+    output_line(
+        world_,
+        {.nestedLevel = trace_level(), .levels = {&level, 1}, .text = trace_octets(world_, encoding)});
+}
+
 void BerDecoder::trace_end_of_contents(size_t level) {
     const ContextFrame& frame = *world_.call.errorContext;
     if (level == kInnermost) level = levels_of(world_, frame) - 1;
     output_line(world_, {.kind = TraceRecord::Kind::EndOfContents,
                          .nestedLevel = depth_of(world_, frame) + static_cast<unsigned>(level),
                          .levels = {}});
+}
+
+// The characters as the value will hold them.
+const char* BerDecoder::wide_text_of(const TypeRef& type, Octets contents) {
+    const unsigned width = type.traits().unit;
+    WorkVec<uint8_t> characters(world_);
+    for (Octets rest = contents; !rest.empty();) {
+        const auto [code, size] = wide_character(type, rest);
+        if (size == 0) return trace_octets(world_, contents);  // which will be refused
+        characters.resize(characters.size() + width);
+        put_uint(characters.end() - width, width, code);
+        rest = rest.subspan(size);
+    }
+    return trace_wide_characters(world_, characters.data(), characters.size() / width, width);
 }
 
 const char* BerDecoder::text_of(const TypeRef& type, Octets contents) {
@@ -136,7 +159,7 @@ const char* BerDecoder::text_of(const TypeRef& type, Octets contents) {
         case Family::EncodedOid:
             return trace_encoded_oid(world_, contents, type.kind() == Kind::RelativeOidEncoded);
         case Family::CharString:
-            if (type.traits().unit > 1) break;
+            if (type.traits().unit > 1) return wide_text_of(type, contents);
             [[fallthrough]];
         case Family::UsefulTime:
         case Family::IsoTime:

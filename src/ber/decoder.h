@@ -14,6 +14,7 @@
 #include "ber/reader.h"
 #include "core/frame.h"
 #include "core/string_sink.h"
+#include "model/utf8.h"
 #include "model/value.h"
 #include "opentypes/decode_call.h"
 #include "trace/trace.h"
@@ -86,7 +87,7 @@ private:
     const uint8_t* close_wrapper(const uint8_t* at, const Extent& extent, size_t level = 0);
     const uint8_t* close_open_type(const uint8_t* at, const Extent& extent);
     const uint8_t* skip_type(const uint8_t* at, const Extent& extent);
-    const uint8_t* skip_unknown(const uint8_t* start, Header header);
+    const uint8_t* skip_unknown(const uint8_t* start, Header header, bool isKept = false);
 
     // ---- values without parts, from the contents octets of the primitive encoding
 
@@ -134,6 +135,8 @@ private:
     void store_special(const ValueSlot& slot, RealSpecial special);
     void store_real_text(const ValueSlot& slot, std::string_view text);
     uint64_t count_utf8(Octets text) const;
+    uint64_t check_text(const TypeRef& type, Octets text);
+    static Utf8Character wide_character(const TypeRef& type, Octets text);
     bool holds_nul(Octets text) const;
     StringView bits_of(Octets contents);
 
@@ -218,10 +221,12 @@ private:
     void trace_encoding(const TypeRef& type, const uint8_t* at, Octets encoding, bool isWrapped);
     void trace_segment(const uint8_t* start, const Header& segment, size_t depth);
     void trace_skipped(const uint8_t* start);
+    void trace_kept(Octets encoding);
     void trace_end_of_contents(size_t level);
     void output_value(const uint8_t* contents, const char* text, const uint8_t* held = nullptr);
     const char* text_of(const TypeRef& type, Octets contents);
     const char* real_text_of(Octets contents);
+    const char* wide_text_of(const TypeRef& type, Octets contents);
 
     const Schema& schema_;
     DecodeCall& call_;

@@ -49,11 +49,8 @@ template <class Done>
                 continue;
         }
         frame.enter(field, static_cast<unsigned>(i + 1));
-        const uint8_t* const end = at;
-        at = &field == holder ? relay(RelayedExtensions::kept(world_, component()), at)
+        at = &field == holder ? relay(RelayedExtensions::kept(world_, component()), at, done)
                               : encode_inner(types[field.type], place + field.offset, at);
-        if (at == end && !out_.counting())
-            fail(world_, Row::ComponentLengthZero, world_.call.errorContext->number);
         done(at);
     }
     return at;
@@ -82,10 +79,16 @@ uint8_t* BerEncoder::encode_components(Frame& frame, const ValueRef& value, uint
     });
 }
 
-uint8_t* BerEncoder::relay(std::span<const DataBuffer> kept, uint8_t* at) {
+// Nothing else may come out as nothing. `done` learns where each encoding begins.
+template <class Done>
+uint8_t* BerEncoder::relay(std::span<const DataBuffer> kept, uint8_t* at, Done&& done) {
+    if (kept.empty()) fail(world_, Row::ComponentLengthZero, world_.call.errorContext->number);
     for (size_t i = kept.size(); i-- > 0;) {
         const std::span encoding(static_cast<const uint8_t*>(kept[i].value), kept[i].length);
+        if (encoding.empty()) fail(world_, Row::ComponentLengthZero, world_.call.errorContext->number);
+        if (!encoding.data()) fail(world_, Row::NullPointerInValue);
         at = out_.write_before(at, encoding.data(), encoding.size());
+        done(at);
         if (!world_.mode.tracing) continue;
         const Identifier identifier = identifier_of(world_, encoding);
         const TraceLevel level{static_cast<int64_t>(encoding.size()), identifier.tag, identifier.constructed};
@@ -102,7 +105,7 @@ uint8_t* BerEncoder::encode_choice(Frame& frame, const ValueRef& value, uint8_t*
     frame.enter(*alternative.field, alternative.number);
     return constructed(value.type, at, [&](uint8_t* end) {
         return alternative.field == relay_holder(value.type)
-                   ? relay(RelayedExtensions::kept(world_, alternative.value), end)
+                   ? relay(RelayedExtensions::kept(world_, alternative.value), end, [](const uint8_t*) {})
                    : encode_type(alternative.value, end);
     });
 }

@@ -17,6 +17,7 @@ uint8_t* BerEncoder::encode_any(const ValueRef& value, uint8_t* at) {
             pieces.push_back(string_of(value));
         else
             for (const StringView piece : Segments(value)) pieces.push_back(piece);
+        if (pieces.empty()) fail(world_, Row::AnyEmpty);
         for (size_t i = pieces.size(); i-- > 0;) {
             if (pieces[i].count == 0) fail(world_, Row::AnyEmpty);
             if (!pieces[i].octets()) fail(world_, Row::NullPointerInValue);

@@ -66,22 +66,31 @@ std::span<const uint8_t> BerEncoder::checked_octets(const ValueRef& value) {
             auto* room = static_cast<char*>(work_room(world_, octets.size() + kCanonicalTimeGrowth));
             octets = as_octets({room, put_canonical_time(room, *scanned, timeType)});
         }
-    } else if (checking_ && value.type.family() == Family::CharString) {
-        const bool strict = canonical_ || !(world_.record->compatibilityFlags & kLenientUtf8);
-        if (type.universalTag == kUtf8String && !octets.empty() &&
-            !zeqCheckUTF8String(octets.data(), octets.size(), strict))
-            fail(world_, Row::BadUtf8);
-        if (type.universalTag == kOidIri || type.universalTag == kRelativeOidIri)
-            _zeq_check_oid_iri(world_, as_text(octets), type.universalTag == kOidIri);
+    } else {
+        check_text(value.type, octets);
     }
+    note_octets(value.type, octets);
+    return octets;
+}
+
+// Character strings must be what decoders accept.
+void BerEncoder::check_text(const TypeRef& type, std::span<const uint8_t> octets) {
+    if (!checking_ || type.family() != Family::CharString) return;
+    const uint64_t tag = type->universalTag;
+    const bool strict = canonical_ || !(world_.record->compatibilityFlags & kLenientUtf8);
+    if (tag == kUtf8String && !octets.empty() && !zeqCheckUTF8String(octets.data(), octets.size(), strict))
+        fail(world_, Row::BadUtf8);
+    if (tag == kOidIri || tag == kRelativeOidIri) _zeq_check_oid_iri(world_, as_text(octets), tag == kOidIri);
+}
+
+void BerEncoder::note_octets(const TypeRef& type, std::span<const uint8_t> octets) {
     note([&] {
-        if (value.type.family() == Family::CharString)
+        if (type.family() == Family::CharString)
             return trace_characters(world_, as_text(octets).data(), octets.size());
-        if (value.type.family() == Family::EncodedOid)
-            return trace_encoded_oid(world_, octets, kind == Kind::RelativeOidEncoded);
+        if (type.family() == Family::EncodedOid)
+            return trace_encoded_oid(world_, octets, type.kind() == Kind::RelativeOidEncoded);
         return trace_octets(world_, octets);
     });
-    return octets;
 }
 
 // Characters of two and four octets: big-endian, or UTF-8 when that is the type.
@@ -147,8 +156,7 @@ uint8_t* BerEncoder::encode_terminated(const TypeRecord& type, const uint8_t* te
 }
 
 uint8_t* BerEncoder::write_octets(const TypeRef& type, std::span<const uint8_t> octets, uint8_t* at) {
-    const bool canBeSegmented = type.family() != Family::HugeInteger && type.family() != Family::EncodedOid;
-    if (cer_ && octets.size() > kCerSegment && canBeSegmented)
+    if (cer_ && octets.size() > kCerSegment && can_be_segmented(type))
         return in_segments(type, octets.size(), kCerSegment, kOctetStringTag, at,
                            [&](uint64_t first, uint64_t size, uint8_t* end) {
                                return out_.write_before(end, octets.data() + first, size);
@@ -158,16 +166,28 @@ uint8_t* BerEncoder::write_octets(const TypeRef& type, std::span<const uint8_t> 
     return begin_levels(type.record(), at, octets.size(), false);
 }
 
+// Identifier and length of a segment, in front of its contents. `behind` is what was written before them.
+uint8_t* BerEncoder::begin_segment(uint8_t* at, uint64_t behind, uint16_t tag) {
+    const uint64_t size = out_.written(at) - behind;
+    if (world_.mode.tracing) {
+        const TraceLevel level{static_cast<int64_t>(size), tag, false};
+        output_line(world_, {.fieldKind = TraceFieldKind::Segment,
+                             .nestedLevel = level_,
+                             .levels = {&level, 1},
+                             .text = trace_octets(world_, {at, size})});
+    }
+    return encode_tag(zeq_encode_length(out_.room_before(at, 12), size), tag, false);
+}
+
 // A constructed string whose segments hold `each` units, the last one what is left.
 template <class Segment>
 uint8_t* BerEncoder::in_segments(const TypeRef& type, uint64_t total, uint64_t each, uint16_t tag,
                                  uint8_t* at, Segment&& segment) {
+    text_ = nullptr;  // the segments' lines have it
     return constructed(type, at, [&](uint8_t* end) {
         for (uint64_t first = (total - 1) / each * each;; first -= each) {
             const uint64_t before = out_.written(end);
-            end = segment(first, std::min(each, total - first), end);
-            const uint64_t size = out_.written(end) - before;
-            end = encode_tag(zeq_encode_length(out_.room_before(end, 12), size), tag, false);
+            end = begin_segment(segment(first, std::min(each, total - first), end), before, tag);
             if (first == 0) return end;
         }
     });
@@ -225,26 +245,27 @@ uint8_t* BerEncoder::encode_segmented(const ValueRef& value, uint8_t* at) {
         segments.push_back(segment);
     }
     check_size(value, total);
+    auto* const joined = static_cast<uint8_t*>(work_room(world_, isBits ? (total + 7) / 8 : total));
+    uint8_t* joinedEnd = joined;
+    for (const StringView& segment : segments)
+        joinedEnd = std::copy_n(segment.octets(), segment.octet_count(), joinedEnd);
+    check_text(type, {joined, joinedEnd});
 
-    if (indefinite_ && !cer_)
+    if (indefinite_ && !cer_ && can_be_segmented(type))
         return constructed(type, at, [&](uint8_t* end) {
             for (size_t i = segments.size(); i-- > 0;) {
                 const StringView& segment = segments[i];
                 const uint64_t before = out_.written(end);
                 end = isBits ? encode_bit(segment.octets(), segment.count, end)
                              : out_.write_before(end, segment.octets(), segment.count);
-                const uint64_t size = out_.written(end) - before;
-                end = encode_tag(zeq_encode_length(out_.room_before(end, 12), size),
-                                 isBits ? kBitStringTag : kOctetStringTag, false);
+                end = begin_segment(end, before, isBits ? kBitStringTag : kOctetStringTag);
             }
             return end;
         });
 
-    auto* const joined = static_cast<uint8_t*>(work_room(world_, isBits ? (total + 7) / 8 : total));
-    uint8_t* end = joined;
-    for (const StringView& segment : segments)
-        end = std::copy_n(segment.octets(), segment.octet_count(), end);
-    return isBits ? write_bits(type, joined, total, at) : write_octets(type, {joined, total}, at);
+    if (isBits) return write_bits(type, joined, total, at);
+    note_octets(type, {joined, total});
+    return write_octets(type, {joined, total}, at);
 }
 
 }  // namespace qorvun

@@ -262,16 +262,12 @@ uint8_t* BerEncoder::encode_iso_time(const ValueRef& value, uint8_t* at) {
         auto* room = static_cast<char*>(work_room(world_, longest_text(time)));
         text = {room, put_iso_time(room, time)};
     }
-    note([&] { return trace_characters(world_, text.data(), text.size()); });
-
     const uint64_t tag = value.type->universalTag;
     if (tag == kDurationTag) {
         if (!text.starts_with('P')) fail(world_, Row::TimeOutOfRange);
         text.remove_prefix(1);
     }
     const std::string_view pattern = iso_pattern(tag);
-    if (pattern.empty()) return out_.write_before(at, text.data(), text.size());
-
     if (text.size() < pattern.size()) fail(world_, Row::TimeOutOfRange);
     char digits[14];
     size_t count = 0;
@@ -281,7 +277,9 @@ uint8_t* BerEncoder::encode_iso_time(const ValueRef& value, uint8_t* at) {
         else if (text[i] != pattern[i])
             fail(world_, Row::TimeOutOfRange);
     }
-    return out_.write_before(at, digits, count);
+    if (count) text = {digits, count};
+    note([&] { return trace_characters(world_, text.data(), text.size()); });
+    return out_.write_before(at, text.data(), text.size());
 }
 
 }  // namespace qorvun

@@ -23,8 +23,6 @@ namespace qorvun {
 
 constexpr uint64_t kLongLength = 0x80;  // from here on a length takes more than one octet
 
-constexpr uint64_t kUtf8String = 12, kUtcTime = 23, kGeneralizedTime = 24, kOidIri = 35, kRelativeOidIri = 36;
-
 // What a stored encoding begins with.
 struct Identifier {
     uint16_t tag;
@@ -119,6 +117,7 @@ private:
     uint8_t* encode_byt(const ValueRef& value, uint8_t* at);
     uint8_t* encode_bitt(const ValueRef& value, uint8_t* at);
     uint8_t* encode_segmented(const ValueRef& value, uint8_t* at);
+    uint8_t* begin_segment(uint8_t* at, uint64_t behind, uint16_t tag);
     uint8_t* write_octets(const TypeRef& type, std::span<const uint8_t> octets, uint8_t* at);
     uint8_t* write_bits(const TypeRef& type, const uint8_t* octets, uint64_t bits, uint8_t* at);
     uint8_t* encode_bit(const uint8_t* octets, uint64_t bits, uint8_t* at);
@@ -126,6 +125,7 @@ private:
     uint8_t* in_segments(const TypeRef& type, uint64_t total, uint64_t each, uint16_t tag, uint8_t* at,
                          Segment&& segment);
     std::span<const uint8_t> checked_octets(const ValueRef& value);
+    void check_text(const TypeRef& type, std::span<const uint8_t> octets);
     std::span<const uint8_t> wide_octets(const ValueRef& value, const StringView& characters);
     std::span<const uint8_t> shortest_huge(const ValueRef& value, std::span<const uint8_t> octets);
     void check_size(const ValueRef& value, uint64_t count);
@@ -142,13 +142,15 @@ private:
     uint8_t* encode_fixed_open_type(const ValueRef& value, uint8_t* at);
     uint8_t* encode_contained(const ValueRef& value, uint8_t* at);
     uint8_t* write_stored(std::span<const uint8_t> encoding, uint8_t* at);
-    uint8_t* relay(std::span<const DataBuffer> kept, uint8_t* at);
+    template <class Done>
+    uint8_t* relay(std::span<const DataBuffer> kept, uint8_t* at, Done&& done);
 
     // ---- traces
 
     static unsigned levels_of(const TypeRef& type) { return std::max<unsigned>(1, type.tags().size()); }
     void trace_value(const TypeRef& type, std::span<const TraceLevel> levels);
     void trace_end_of_contents(unsigned level);
+    void note_octets(const TypeRef& type, std::span<const uint8_t> octets);
     template <class Text>
     void note(Text&& text) {
         if (world_.mode.tracing) [[unlikely]]

@@ -21,6 +21,9 @@ constexpr uint16_t tag_number(uint16_t tag) {
     return tag & 0x3FFF;
 }
 
+// Universal tags of strings and times, as the control table tells them.
+constexpr uint64_t kUtf8String = 12, kUtcTime = 23, kGeneralizedTime = 24, kOidIri = 35, kRelativeOidIri = 36;
+
 constexpr uint16_t kBitStringTag = universal(3);
 constexpr uint16_t kOctetStringTag = universal(4);
 
@@ -60,7 +63,23 @@ inline uint8_t* zeq_encode_length(uint8_t* at, uint64_t length) {
 // which the stored encoding brings along.
 std::span<const uint16_t> own_tags(const World& world, const TypeRef& type);
 
-// Whether the contents of a kind are other values. Strings may also be constructed, when they are segmented.
+// Strings may come in segments; identifiers, whatever their form, and the ISO 8601 times may not (X.690 8.19
+// to 8.22, 8.26).
+inline bool can_be_segmented(const TypeRef& type) {
+    switch (type.family()) {
+        case Family::BitString:
+        case Family::OctetString:
+        case Family::UsefulTime:
+        case Family::Contained:
+            return true;
+        case Family::CharString:
+            return type->universalTag != kOidIri && type->universalTag != kRelativeOidIri;
+        default:
+            return false;
+    }
+}
+
+// Whether the contents of a kind are other values.
 inline bool constructed_kind(Kind kind) {
     switch (traits_of(kind).family) {
         case Family::Components:

@@ -99,6 +99,7 @@ TEST(BerDecodeCall, IdentifiesThePdu) {
     EXPECT_EQ(identifying.message(), "D0054S: PDU tag not recognized: [UNIVERSAL 5].");
     identifying->compatibilityFlags = 0x01000000;
     EXPECT_EQ(decode(identifying, 1, {1, 1, 0}), std::pair(0, 2));
+    EXPECT_EQ(decode(identifying, 7, {1, 1, 0}).first, 3);
 }
 
 TEST(BerDecodeCall, IgnoresThePduTagWhenAsked) {
@@ -106,6 +107,8 @@ TEST(BerDecodeCall, IgnoresThePduTagWhenAsked) {
         {integer().implicit(1), "A2 01 05", "5", ZEQ_BER, IGNORE_PDU_TAG},
         {octets().implicit(1), "A2 03 04 01 41", "'41'H", ZEQ_BER, IGNORE_PDU_TAG},
         {octets().implicit(1), "82 03 04 01 41", "'040141'H", ZEQ_BER, IGNORE_PDU_TAG},
+        {containing(null()).implicit(1), "A2 04 04 02 05 00", "CONTAINING NULL", ZEQ_BER, IGNORE_PDU_TAG},
+        {integer(Store::Huge).implicit(1), "A2 01 05", "5", ZEQ_BER, IGNORE_PDU_TAG},
     });
 }
 

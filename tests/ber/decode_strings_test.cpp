@@ -47,6 +47,10 @@ TEST(BerDecodeStrings, Segments) {
         {bits(), "23 80 03 02 04 F0 03 02 00 0A 00 00", "D0036E"},  // unused bits in the middle
         {bits(Store::Linked), "23 80 03 02 04 F0 03 02 00 0A 00 00", "D0036E"},
         {bits(), "23 04 03 00 03 00", "D0031S"},
+        {utf8(Store::Linked), "2C 06 04 01 C3 04 01 A9", "\"\xC3\xA9\""},
+        {utf8(Store::Linked), "2C 06 04 01 C3 04 01 41", "D0120S"},
+        {chars(35), "3F 23 04 04 02 2F 32", "D0053S"},
+        {chars(35, Store::Linked), "3F 23 04 04 02 2F 32", "D0053S"},
         {octets(), "24 03 03 01 00",
          "D0033E: Tag mismatch or tag not expected: [UNIVERSAL 3] (expected tag [UNIVERSAL 4])"},
         {octets(), "24 80 04 01 41 04 05 00 00", "D0081S"},

@@ -109,7 +109,8 @@ INSTANTIATE_TEST_SUITE_P(
 TEST(CerSegments, BeginAboveAThousandOctets) {
     const Type string = octets();
     const Type bitString = bits();
-    TestWorld world({string, bitString}, {.links = kLinks});
+    const Type iri = chars(35);
+    TestWorld world({string, bitString, iri}, {.links = kLinks});
     const auto header = [&](const Type& type, const std::string& value, size_t from, size_t size) {
         return encoding_of(world, type, world.make(type, value), ZEQ_CER).substr(3 * from, 3 * size - 1);
     };
@@ -121,6 +122,16 @@ TEST(CerSegments, BeginAboveAThousandOctets) {
     EXPECT_EQ(header(bitString, bitText(7992), 0, 5), "03 82 03 E8 00");
     EXPECT_EQ(header(bitString, bitText(7993), 0, 7), "23 80 03 82 03 E8 00");
     EXPECT_EQ(header(bitString, bitText(7993), 1006, 6), "03 02 07 80 00 00");
+    EXPECT_EQ(header(iri, "\"/2/" + std::string(1000, '1') + '"', 0, 7), "1F 23 82 03 EB 2F 32");
+}
+
+// X.690 10.3: what this version doesn't know has its place among the components of a SET, too.
+TEST(RelayedExtensions, AreOrderedByTag) {
+    const Type rec = set("S", {{"a", integer().implicit(3)}, {"b", null().implicit(0)}}).extensible();
+    TestWorld world({rec}, {.links = kLinks, .relaySafe = true});
+    world.use(ZEQ_DER);
+    EXPECT_EQ(world.encode(rec, "{a 1, b NULL, unknown {bits '11'B, encodings {'870107'H, '8200'H}}}"),
+              "31 0A 80 00 82 00 83 01 01 87 01 07");
 }
 
 // The length query is exact, its result suffices as a buffer, and one octet less doesn't.
@@ -152,6 +163,14 @@ TEST(EncodingErrors, NameTheComponent) {
     TestWorld world({rec}, {.links = kLinks});
     EXPECT_EQ(encoding_of(world, rec, world.make(rec, "{id {1 2}, pick NONE}"), ZEQ_DER),
               "E0009S: Out-of-range CHOICE selector: 0; check field 'pick' (type: Pick) PDU #1 'Rec'.");
+}
+
+TEST(EncodingErrors, RefuseWhatDecodersWould) {
+    for (const Store store : {Store::Pointer, Store::Terminated, Store::Linked}) {
+        const Type text = utf8(store);
+        TestWorld world({text}, {.links = kLinks});
+        EXPECT_EQ(encoding_of(world, text, world.make(text, "\"A\x80\""), ZEQ_BER).substr(0, 6), "E0120S");
+    }
 }
 
 // What lies behind a string in its parent's record stays there, whatever its count or a lost NUL says.

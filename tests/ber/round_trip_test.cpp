@@ -93,18 +93,36 @@ TEST(EqualValues, ComeFromDifferentEncodings) {
 // Whoever compares the traces of a sender and a receiver sees the same lines. (DER sorts the components of a
 // SET only after they were written.)
 TEST(Traces, AreTheSameInBothDirections) {
-    TestWorld world({kRecord}, {.links = kRecordLinks});
-    for (const uint32_t rules : {ZEQ_BER, ZEQ_CER}) {
-        world.use(rules);
-        const std::string octets = world.encode(kRecord, kRecordValue);
-        world->encodingFlags |= DEBUGPDU;
-        world->decodingFlags |= DEBUGPDU;
-        const std::string sent = printed(world, [&] { world.encode(kRecord, kRecordValue); });
-        const std::string received = printed(world, [&] { world.decode(kRecord, octets); });
-        EXPECT_EQ(sent, received) << rules;
-        EXPECT_NE(sent.find("\n  number INTEGER: tag = [APPLICATION 2]"), std::string::npos) << sent;
-        world->encodingFlags = world->decodingFlags = NOTRAPPING;
-    }
+    const Type strings = sequence("Strings", {{"pieces", octets(Store::Linked)},
+                                              {"long", octets()},
+                                              {"bits", bits(Store::Linked)},
+                                              {"wide", bmp()},
+                                              {"utf8", chars(12, Store::Wide16)},
+                                              {"date", iso_time(31)}})
+                             .extensible();
+    const std::string stringsValue = "{pieces '41'H '4243'H, long '" + std::string(4000, '4') +
+                                     "'H, bits '10000000'B '1'B, wide \"more than a line\", utf8 "
+                                     "\"\xC3\xA9\", date \"2024-01-31\", unknown "
+                                     "{bits '11'B, encodings {'820102'H, 'A38005000000'H}}}";
+    TestWorld world({kRecord, strings}, {.links = kRecordLinks, .relaySafe = true});
+    const struct {
+        const Type& type;
+        std::string value;
+        const char* line;
+    } cases[] = {{kRecord, kRecordValue, "\n  number INTEGER: tag = [APPLICATION 2]"},
+                 {strings, stringsValue, "\n  tag = [3] constructed; length = 6\n    0xa38005000000\n"}};
+    for (const auto& [type, value, line] : cases)
+        for (const uint32_t rules : {ZEQ_BER, ZEQ_CER}) {
+            world.use(rules);
+            const std::string octets = world.encode(type, value);
+            world->encodingFlags |= DEBUGPDU;
+            world->decodingFlags |= DEBUGPDU;
+            const std::string sent = printed(world, [&] { world.encode(type, value); });
+            const std::string received = printed(world, [&] { world.decode(type, octets); });
+            EXPECT_EQ(sent, received) << rules;
+            EXPECT_NE(sent.find(line), std::string::npos) << sent;
+            world->encodingFlags = world->decodingFlags = NOTRAPPING;
+        }
 }
 
 }  // namespace
