@@ -3,7 +3,6 @@
 
 #include <algorithm>
 #include <charconv>
-#include <cstring>
 
 #include "model/fields.h"
 
@@ -85,7 +84,7 @@ std::strong_ordering order_huge(HugeInteger a, HugeInteger b, bool isUnsigned) {
         return below ? std::strong_ordering::less : std::strong_ordering::greater;
     }
     if (a.size() != b.size()) return below ? b.size() <=> a.size() : a.size() <=> b.size();
-    return std::memcmp(a.data(), b.data(), a.size()) <=> 0;
+    return std::lexicographical_compare_three_way(a.begin(), a.end(), b.begin(), b.end());
 }
 
 HugeInteger add_huge(HugeInteger a, HugeInteger b, bool isUnsigned, std::span<uint8_t> room) {

@@ -96,6 +96,7 @@ TEST(HugeInteger, HasTheOrderOfItsValues) {
     check(unsignedValues, true);
     const Octets padded = {0x00, 0x80};
     EXPECT_EQ(zeqCmpHugeInt(2, padded.data(), 1, &padded[1], 1), 0);
+    EXPECT_EQ(zeqCmpHugeInt(0, nullptr, 0, nullptr, 0), 0);
 }
 
 std::string decimal(const Octets& value, bool isUnsigned) {
