@@ -2,14 +2,13 @@
 
 #include <new>
 
+#include "core/return_codes.h"
 #include "core/trap.h"
 #include "qorvun/variables.h"
 
 namespace qorvun {
 
 namespace {
-
-constexpr int kCleanUpFailed = 18;
 
 class OpenCall {
 public:
@@ -27,7 +26,7 @@ public:
 
     // The body may also end by an exception of the application's own.
     ~OpenCall() {
-        if (!closed_) close(kCleanUpFailed);
+        if (!closed_) close(kInternalError);
     }
 
     int close(int code) {
@@ -40,7 +39,7 @@ public:
             const bool reported =
                 !plan_.failed || guarded([](OpenCall& c) { c.plan_.failed(c.world_, c.state_, c.code_); });
             const bool undone = guarded([](OpenCall& c) { c.start_.rollback(); });
-            if (!reported || !undone) code = kCleanUpFailed;
+            if (!reported || !undone) code = kInternalError;
         } else if (outermost || !plan_.leavesRecords) {
             release_work(world_, start_.work());
         }
@@ -64,7 +63,7 @@ private:
                 Step{}(*static_cast<OpenCall*>(call));
                 return 0;
             } catch (...) {
-                return kCleanUpFailed;
+                return kInternalError;
             }
         };
         return (plan_.trap ? run_trapped(nullptr, step, this) : step(this)) == 0;

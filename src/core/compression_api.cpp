@@ -2,21 +2,13 @@
 #include "core/call.h"
 #include "core/compression.h"
 #include "core/output.h"
+#include "core/return_codes.h"
 #include "core/trap.h"
 #include "qorvun/variables.h"
 
 using namespace qorvun;
 
 namespace {
-
-enum Code : int {
-    kSuccess = 0,
-    kEndOfInput = 4,
-    kMisencoded = 5,
-    kBadArgument = 6,
-    kNullBuffer = 11,
-    kNotSupported = 25,
-};
 
 std::span<const uint8_t> octets_of(const DataBuffer& buffer) {
     return {static_cast<const uint8_t*>(buffer.value), buffer.length};
@@ -56,7 +48,7 @@ int zeqSkipCompressionPrefix(ZeqGlobal* record, DataBuffer* buffer, uint64_t* pl
     std::span<const uint8_t> rest = octets_of(*buffer);
     for (uint64_t* length : {plainLength, compressedLength}) {
         const auto prefix = zeqGetCompressedEncPfx(rest);
-        if (!prefix) return kMisencoded;
+        if (!prefix) return kBadInput;
         if (length) *length = prefix->value;
         rest = rest.subspan(prefix->size);
     }
@@ -66,7 +58,7 @@ int zeqSkipCompressionPrefix(ZeqGlobal* record, DataBuffer* buffer, uint64_t* pl
 
 int zeqSkipPadBytes(ZeqGlobal* record, DataBuffer* buffer, int pad) {
     if (!record) return kBadArgument;
-    if (!buffer || !buffer->value) return kNullBuffer;
+    if (!buffer || !buffer->value) return kNullPointer;
     struct Skip {
         DataBuffer& buffer;
         uint8_t pad;

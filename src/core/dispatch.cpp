@@ -1,13 +1,12 @@
 // The application's way to every encoding rule: finds the coder of the rules in force, works out the flags of
 // the call, and calls it.
 #include "core/restore.h"
+#include "core/return_codes.h"
 #include "core/rules.h"
 
 using namespace qorvun;
 
 namespace {
-
-constexpr int kBadArgument = 6;
 
 // Variants of a rule share its coder, so each has a switch of its own.
 bool is_enabled(const World& world, const Rules& rules) {

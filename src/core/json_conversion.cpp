@@ -1,5 +1,6 @@
 // Between JSON and the other rules: an encoding is decoded under its own rules and encoded under the others.
 #include "core/restore.h"
+#include "core/return_codes.h"
 #include "core/world.h"
 
 using namespace qorvun;
@@ -8,7 +9,6 @@ namespace {
 
 int convert(ZeqGlobal* record, int pdunum, uint32_t from, DataBuffer* input, uint32_t to,
             DataBuffer* output) {
-    constexpr int kBadArgument = 6;
     if (!record) return kBadArgument;
     const Restore rules(record->encodingRules);
     const Restore encodingFlags(record->encodingFlags);

@@ -9,6 +9,7 @@
 #include <cstring>
 
 #include "core/memory.h"
+#include "core/return_codes.h"
 
 namespace {
 
@@ -140,8 +141,7 @@ struct MemoryHandle {
 
 namespace {
 
-using qorvun::World;
-using qorvun::world_of;
+using namespace qorvun;
 
 Fragment* fragment_of(void* address) {
     return static_cast<Fragment*>(address) - 1;
@@ -162,8 +162,6 @@ void* pool_resize(ZeqGlobal* record, void* address, uint64_t size) {
     pool_release(record, address);
     return larger;
 }
-
-enum Code : int { kBadArgument = 6, kInconsistent = 18 };
 
 }  // namespace
 
@@ -291,7 +289,7 @@ int zeqGetMemoryHandleStat(ZeqGlobal* record, MemoryHandle* handle, MemoryHandle
                          AddressText(fragment->data(), addresses).text(),
                          names[static_cast<size_t>(fragment->state)], static_cast<int>(fragment->length));
         });
-        if (!consistent) return kInconsistent;
+        if (!consistent) return kInternalError;
         if (level >= 3) usage.print(record, "  Block");
         all.allocated += usage.allocated;
         all.free += usage.free;

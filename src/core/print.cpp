@@ -2,10 +2,10 @@
 #include <cstdarg>
 #include <cstring>
 
+#include "core/return_codes.h"
 #include "core/world.h"
 
-using qorvun::World;
-using qorvun::world_of;
+using namespace qorvun;
 
 namespace {
 
@@ -77,11 +77,7 @@ int zeqPrint(ZeqGlobal* record, const char* format, ...) {
 
 // ---- trace file
 
-namespace {
-
-enum Code : int { kBadArgument = 6, kNotOpened = 27, kAlreadyOpen = 28, kNotClosed = 46 };
-
-}  // namespace
+constexpr int kNotOpened = 27, kAlreadyOpen = 28, kNotClosed = 46;
 
 int zeqOpenTraceFile(ZeqGlobal* record, const char* path) {
     World* world = world_of(record);

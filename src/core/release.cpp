@@ -3,6 +3,7 @@
 
 #include "core/call.h"
 #include "core/memory.h"
+#include "core/return_codes.h"
 #include "model/value.h"
 #include "qorvun/variables.h"
 
@@ -206,10 +207,10 @@ private:
 using namespace qorvun;
 
 int zeqFreePDU(ZeqGlobal* record, int pdunum, void* value) {
-    constexpr int kBadArgument = 6, kNotReleased = 18, kBadPdu = 33;
+    constexpr int kBadPdu = 33;
     if (!record) return kBadArgument;
     World* world = world_of(record);
     const TypeRef type = world ? find_pdu(*world, pdunum) : TypeRef{};
     if (!type) return kBadPdu;
-    return Release(*world).pdu(type, value) ? 0 : kNotReleased;
+    return Release(*world).pdu(type, value) ? 0 : kInternalError;
 }

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "core/return_codes.h"
+
 namespace qorvun {
 
 namespace {
@@ -83,7 +85,7 @@ void choose_rules(World& world) {
 using namespace qorvun;
 
 int zeqSetEncodingRules(ZeqGlobal* record, uint32_t encodingRules) {
-    constexpr int kBadArgument = 6, kUnknownRules = 22, kNotLinked = 23;
+    constexpr int kUnknownRules = 22, kNotLinked = 23;
     World* world = world_of(record);
     if (!world) return kBadArgument;
     const Rules* rules = find_rules(encodingRules);

@@ -18,6 +18,21 @@ constexpr uint32_t bit(LinkedBit linked) {
 // None for ECN and for numbers that name no rules.
 const Rules* find_rules(uint32_t encodingRules);
 
+// The rules that allow one encoding of each value. Others do so for some types.
+constexpr bool is_canonical(uint32_t encodingRules) {
+    switch (encodingRules) {
+        case ZEQ_DER:
+        case ZEQ_CER:
+        case ZEQ_CXER:
+        case ZEQ_COER:
+        case ZEQ_CPER:
+        case ZEQ_CUPER:
+            return true;
+        default:
+            return false;
+    }
+}
+
 // What the application was built for, a bit for each LinkedBit.
 uint32_t linked_rules(const World& world);
 

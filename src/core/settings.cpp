@@ -3,13 +3,13 @@
 #include <algorithm>
 #include <type_traits>
 
+#include "core/return_codes.h"
 #include "core/world.h"
 
 using namespace qorvun;
 
 namespace {
 
-constexpr int kBadArgument = 6;
 constexpr uint64_t kNoWorld = ~uint64_t{0};
 
 template <class Owner>

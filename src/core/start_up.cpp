@@ -8,6 +8,7 @@
 
 #include "core/alphabet_index.h"
 #include "core/memory.h"
+#include "core/return_codes.h"
 #include "core/rules.h"
 
 namespace qorvun {
@@ -43,16 +44,7 @@ void zeqMinit(ZeqGlobal* record) {
 
 namespace {
 
-enum Code : int {
-    kSuccess = 0,
-    kBadArgument = 6,
-    kIncompatibleTable = 7,
-    kOutOfMemory = 8,
-    kNullTable = 20,
-    kNullFunction = 21,
-    kLibraryNotLoaded = 97,
-    kLibraryNotUnloaded = 98,
-};
+constexpr int kIncompatibleTable = 7, kNullFunction = 21, kLibraryNotLoaded = 97, kLibraryNotUnloaded = 98;
 
 constexpr uint16_t kLayoutVersion = 15;
 
@@ -108,7 +100,7 @@ int zeqinit(ZeqGlobal* record, ControlTable* table) {
     record->encodingFlags = record->decodingFlags = NOTRAPPING;
     zeqMinit(record);
 
-    if (!table) return kNullTable;
+    if (!table) return kNoControlTable;
     if (table->layoutVersion != kLayoutVersion) return kIncompatibleTable;
     if (!table->initRoutine) return kNullFunction;
     World* world = allocate_world(record);
@@ -153,7 +145,7 @@ int zeqDupWorld(ZeqGlobal* source, ZeqGlobal* destination) {
     destination->lineWidth = source->lineWidth;
     destination->printFunction = source->printFunction;
     World* const original = world_of(source);
-    if (!original || !source->controlTable) return kNullTable;
+    if (!original || !source->controlTable) return kNoControlTable;
 
     World* world = allocate_world(destination);
     if (!world) return kOutOfMemory;

@@ -1,4 +1,5 @@
 // What an application can ask of its control table.
+#include "core/return_codes.h"
 #include "core/world.h"
 #include "model/value.h"
 
@@ -19,6 +20,5 @@ NameRecord* zeqGetPDUName(ZeqGlobal* record, int type) {
 }
 
 int zeqGetExtensionAddition(ZeqGlobal*, void* value, int, DataBuffer* output) {
-    constexpr int kBadArgument = 6, kNotSupported = 25;
     return value && output ? kNotSupported : kBadArgument;
 }

@@ -1,4 +1,5 @@
 // zlib as the world's compression and decompression functions.
+#include "core/return_codes.h"
 #include "core/world.h"
 #include "qorvun/link.h"
 
@@ -33,7 +34,6 @@ struct Direction {
 
 int convert(const Direction& direction, ZeqGlobal* record, void* output, uint64_t* outputLength,
             const void* input, uint64_t inputLength, const void* level) {
-    constexpr int kBadArgument = 6;
     if (!record || !output || !input) return kBadArgument;
     if (*outputLength > UINT32_MAX || inputLength > UINT32_MAX) return kNoRoom;
     z_stream stream{};

@@ -5,6 +5,7 @@
 #include <string_view>
 #include <unordered_map>
 
+#include "core/return_codes.h"
 #include "qorvun/link.h"
 #include "qorvun/values.h"
 
@@ -12,18 +13,8 @@ namespace qorvun {
 
 namespace {
 
-enum Code : int {
-    kSuccess = 0,
-    kBadArgument = 6,
-    kNotEnabled = 7,
-    kOutOfMemory = 8,
-    kBadSelector = 9,
-    kNoKey = 25,
-    kListNotCopied = 49,
-    kDuplicate = 50,
-    kNotInSet = 52,
-    kNotExtensible = 53,
-};
+constexpr int kNotEnabled = 7, kBadSelector = 9, kNoKey = 25, kListNotCopied = 49, kDuplicate = 50,
+              kNotInSet = 52, kNotExtensible = 53;
 
 // ---- keys
 

@@ -12,6 +12,7 @@
 #include <optional>
 #include <span>
 
+#include "core/return_codes.h"
 #include "core/world.h"
 #include "model/fields.h"
 #include "present/characters.h"
@@ -130,18 +131,7 @@ void write(Format format, Octets octets, uint8_t* out) {
 
 // ---- messages
 
-enum Code : int {
-    kDone = 0,
-    kBufferTooSmall = 1,
-    kEndOfInput = 4,
-    kBadInput = 5,
-    kBadArgument = 6,
-    kNoMemory = 8,
-    kInternal = 18,
-    kNotSupported = 25,
-    kEndOfFile = 85,
-    kFileNotOpened = 86,
-};
+constexpr int kEndOfFile = 85, kFileNotOpened = 86;
 
 [[gnu::format(printf, 2, 3)]] void set_message(ZeqGlobal* record, const char* format, ...) {
     if (World* world = world_of(record)) free_ext_errMsg(*world);
@@ -151,7 +141,7 @@ enum Code : int {
     va_end(arguments);
 }
 
-Code cnvtError(ZeqGlobal* record, Code code, const char* text, size_t position = 0) {
+int cnvtError(ZeqGlobal* record, int code, const char* text, size_t position = 0) {
     set_message(record, "%s.  Input position %zu.\n", text, position);
     return code;
 }
@@ -162,7 +152,7 @@ int zeqConvertData(ZeqGlobal* record, DataBuffer* input, unsigned from, DataBuff
     if (!record || !input || !output) return kBadArgument;
     if (!input->length || !input->value) {
         output->length = 0;
-        return kDone;
+        return kSuccess;
     }
     auto source = format_of(from), target = format_of(to);
     if (!source || !target) {
@@ -183,12 +173,12 @@ int zeqConvertData(ZeqGlobal* record, DataBuffer* input, unsigned from, DataBuff
     const size_t size = written_size(*target, count);
     if (!output->length || !output->value) {
         output->value = size ? zeqMalloc(record, size) : nullptr;
-        if (size && !output->value) return cnvtError(record, kNoMemory, "Out of memory");
+        if (size && !output->value) return cnvtError(record, kOutOfMemory, "Out of memory");
     } else if (output->length < size) {
         return cnvtError(record, kBufferTooSmall, "Output buffer too small");
     }
     output->length = size;
-    if (size == 0) return kDone;
+    if (size == 0) return kSuccess;
 
     auto* const result = static_cast<uint8_t*>(output->value);
     if (source != Format::Binary) {
@@ -197,7 +187,7 @@ int zeqConvertData(ZeqGlobal* record, DataBuffer* input, unsigned from, DataBuff
         read(*source, text, [&](uint8_t octet) { *next++ = octet; });
     }
     write(*target, octets, result);
-    return kDone;
+    return kSuccess;
 }
 
 // For memory managers that report through the world's jump target.
@@ -205,23 +195,23 @@ void zeqCnvtError(ZeqGlobal* record, uint32_t row, void* argument) {
     enum Form : uint8_t { Plain = 0, Positioned = 1, Named = 2 };
     struct Message {
         Row row;
-        Code code;
+        int code;
         uint8_t form;
         const char* text;
     };
     constexpr const char* undefined = "Undefined memory-management error";
     constexpr Message messages[] = {
         {Row::OutputBufferTooSmall, kBufferTooSmall, Positioned, "Output buffer too small"},
-        {Row::OutOfMemory, kNoMemory, Positioned, "Out of memory"},
+        {Row::OutOfMemory, kOutOfMemory, Positioned, "Out of memory"},
         {Row::EndOfInput, kEndOfInput, Positioned, "Unexpected end of input buffer reached"},
-        {Row::ZeroBytesRequested, kInternal, Positioned, "Zero bytes of memory requested"},
-        {Row::BlockTooLarge, kInternal, Positioned,
+        {Row::ZeroBytesRequested, kInternalError, Positioned, "Zero bytes of memory requested"},
+        {Row::BlockTooLarge, kInternalError, Positioned,
          "Failed to allocate memory due to too small 'zeqblock' value"},
-        {Row::UnknownMemoryObject, kInternal, Plain, "Unrecognized memory object"},
+        {Row::UnknownMemoryObject, kInternalError, Plain, "Unrecognized memory object"},
         {Row::InputFileNotOpened, kFileNotOpened, Named, "Can not open input file: "},
         {Row::EndOfInputFile, kEndOfFile, Named | Positioned, "Unexpected end of input file detected: "},
-        {Row::StackOverflow, kInternal, Plain, undefined},
-        {Row::StackInconsistent, kInternal, Plain, undefined},
+        {Row::StackOverflow, kInternalError, Plain, undefined},
+        {Row::StackInconsistent, kInternalError, Plain, undefined},
     };
     if (!record) return;
     const auto* const message = std::ranges::find(messages, static_cast<Row>(row), &Message::row);
@@ -237,5 +227,5 @@ void zeqCnvtError(ZeqGlobal* record, uint32_t row, void* argument) {
             set_message(record, "%s%s.\n", message->text, name);
     }
     if (record->jumpTarget)
-        longjmp(*static_cast<jmp_buf*>(record->jumpTarget), known ? message->code : kInternal);
+        longjmp(*static_cast<jmp_buf*>(record->jumpTarget), known ? message->code : kInternalError);
 }

@@ -1,13 +1,12 @@
 // What encode and decode calls print while debug flags are set. The dispatch calls the hooks and gives the
 // world's flags back afterwards, so a hook just switches the trace on.
+#include "core/return_codes.h"
 #include "core/world.h"
 #include "qorvun/present.h"
 
 using namespace qorvun;
 
 namespace {
-
-constexpr int kBadArgument = 6;
 
 uint64_t debug_flags(ZeqGlobal* record) {
     return world_of(record)->debugFlags;

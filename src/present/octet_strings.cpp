@@ -20,10 +20,10 @@ int zeqConvertASCIIToOctet(ZeqGlobal* world, const char* text, unsigned length, 
                            unsigned* octetsLength) {
     if (!world || !text || !octets || !octetsLength) return kBadArgument;
     *octetsLength = length;
-    if (length == 0) return kDone;
+    if (length == 0) return kSuccess;
     return give(world, octets, length, [&](uint8_t* out) {
         memcpy(out, text, length);
-        return kDone;
+        return kSuccess;
     });
 }
 
@@ -32,7 +32,7 @@ int zeqConvertOctetToASCII(ZeqGlobal* world, const unsigned char* octets, unsign
     return give(world, text, size_t{length} + 1, [&](char* out) {
         for (const uint8_t octet : std::span(octets, length)) *out++ = printable_or(octet, '?');
         *out = '\0';
-        return kDone;
+        return kSuccess;
     });
 }
 
@@ -53,7 +53,7 @@ int pack(ZeqGlobal* world, const Packing& packing, const char* text, unsigned le
     if (!world || !text || !octets || !octetsLength) return kBadArgument;
     const size_t size = (size_t{length} + 1) / 2;
     *octetsLength = static_cast<unsigned>(size);
-    if (length == 0) return kDone;
+    if (length == 0) return kSuccess;
     return give(world, octets, size, [&](uint8_t* out) {
         for (size_t i = 0; i < length; i += 2) {
             size_t first = packing.digits.find(text[i]);
@@ -62,7 +62,7 @@ int pack(ZeqGlobal* world, const Packing& packing, const char* text, unsigned le
             if (packing.lowFirst) std::swap(first, second);
             *out++ = static_cast<uint8_t>(first << 4 | second);
         }
-        return kDone;
+        return kSuccess;
     });
 }
 
@@ -78,7 +78,7 @@ int unpack(ZeqGlobal* world, const Packing& packing, const uint8_t* octets, unsi
             if (!filled) *out++ = packing.digits[second];
         }
         *out = '\0';
-        return kDone;
+        return kSuccess;
     });
 }
 
@@ -184,9 +184,9 @@ int zeqConvertIPAddressToOctet(ZeqGlobal* world, const char* text, unsigned leng
     const int code = give(world, octets, size, [&](uint8_t* out) {
         const bool good = isIpv6 ? read_ipv6(address, std::span<uint8_t, kIpv6Size>(out, kIpv6Size))
                                  : read_dotted(address, {out, size});
-        return good ? kDone : kBadInput;
+        return good ? kSuccess : kBadInput;
     });
-    *octetsLength = code == kDone ? static_cast<unsigned>(size) : 0;
+    *octetsLength = code == kSuccess ? static_cast<unsigned>(size) : 0;
     return code;
 }
 
@@ -206,6 +206,6 @@ int zeqConvertOctetToIPAddress(ZeqGlobal* world, const unsigned char* octets, un
             }
         }
         *out = '\0';
-        return kDone;
+        return kSuccess;
     });
 }

@@ -6,6 +6,7 @@
 #include <span>
 #include <string_view>
 
+#include "core/return_codes.h"
 #include "qorvun/api.h"
 
 namespace qorvun {
@@ -19,17 +20,15 @@ char* put_ipv6(char* out, std::span<const uint8_t, 16> octets);
 
 constexpr size_t kTimeStampSize = 9;
 
-enum ConversionCode : int { kDone = 0, kBadInput = 5, kBadArgument = 6, kNoMemory = 8, kBadTime = 12 };
-
 // Gives a result to the application: in its own buffer when it passes one, else in memory that it releases.
 // `write` fills the room and may still find the input bad.
 template <class Unit, class Write>
-ConversionCode give(ZeqGlobal* world, Unit** result, size_t size, Write write) {
+int give(ZeqGlobal* world, Unit** result, size_t size, Write write) {
     Unit* const given = *result;
     Unit* const room = given ? given : static_cast<Unit*>(zeqGetMemory(world, size));
-    if (!room) return kNoMemory;
-    const ConversionCode code = write(room);
-    if (code == kDone)
+    if (!room) return kOutOfMemory;
+    const int code = write(room);
+    if (code == kSuccess)
         *result = room;
     else if (!given)
         zeqFreeMemory(world, room);

@@ -136,9 +136,9 @@ int zeqConvertTimeStampToOctet(ZeqGlobal* world, const char* text, unsigned leng
     if (!time) return kBadTime;
     const int code = give(world, octets, kTimeStampSize, [&](uint8_t* out) {
         write_octets(*time, out);
-        return kDone;
+        return kSuccess;
     });
-    if (code == kDone) world->internalFlags |= static_cast<uint64_t>(style) << kStyleShift;
+    if (code == kSuccess) world->internalFlags |= static_cast<uint64_t>(style) << kStyleShift;
     return code;
 }
 
@@ -152,13 +152,13 @@ int zeqConvertOctetToTimeStamp(ZeqGlobal* world, const unsigned char* octets, ch
         time_t instant = 0;
         TimeStruct* utc = &*time;
         int code = zeqGenTimeStructToCalTime(world, utc, &instant);
-        if (code == kDone) code = zeqCalTimeToGenTimeStruct(world, instant, 0, &utc);
-        if (code != kDone) return code;
+        if (code == kSuccess) code = zeqCalTimeToGenTimeStruct(world, instant, 0, &utc);
+        if (code != kSuccess) return code;
     }
     char written[64];
     const auto size = static_cast<size_t>(write_text(written, *time, style));
     return give(world, text, size + 1, [&](char* out) {
         memcpy(out, written, size + 1);
-        return kDone;
+        return kSuccess;
     });
 }

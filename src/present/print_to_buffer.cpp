@@ -1,6 +1,7 @@
 // A printed value in memory. What prints, functions of the application included, does so through zeqPrint; so
 // the text is caught there, and the printer knows nothing of it.
 #include "core/restore.h"
+#include "core/return_codes.h"
 #include "core/world.h"
 #include "qorvun/present.h"
 
@@ -20,8 +21,6 @@ using namespace qorvun;
 
 namespace {
 
-enum ReturnCode : int { kNoRoom = 1, kBadArgument = 6, kNoMemory = 8, kNoControlTable = 20 };
-
 int zeqStrPrint(ZeqGlobal* record, const char* format, va_list arguments) {
     PrintCapture& capture = *world_of(record)->printCapture;
     const uint64_t used = std::min(capture.size, capture.room);
@@ -36,7 +35,7 @@ int print_into(World& world, PrintCapture& capture, int pdunum, void* value) {
     world.userVprintHook = zeqStrPrint;
     world.printCapture = &capture;
     const int code = zeqPrintPDU(world.record, pdunum, value);
-    return capture.room && !capture.fitted() ? kNoRoom : code;
+    return capture.room && !capture.fitted() ? kBufferTooSmall : code;
 }
 
 }  // namespace
@@ -56,7 +55,7 @@ int zeqPrintPDUToBuffer(ZeqGlobal* record, int pdunum, void* value, DataBuffer* 
     const bool onlyMeasures = output->length == 1;
     if (!onlyMeasures) {
         output->value = zeqGetMemory(record, needed);
-        if (!output->value) return kNoMemory;
+        if (!output->value) return kOutOfMemory;
     }
     output->length = needed;
     if (onlyMeasures) return 0;

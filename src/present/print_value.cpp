@@ -3,6 +3,7 @@
 #include "core/application_call.h"
 #include "core/call.h"
 #include "core/restore.h"
+#include "core/return_codes.h"
 #include "model/named_numbers.h"
 #include "model/names.h"
 #include "present/notation.h"
@@ -257,8 +258,6 @@ private:
 };
 
 // ---- the call
-
-enum ReturnCode : int { kBadPduNumber = 3, kBadArgument = 6, kNoControlTable = 20 };
 
 struct Print {
     ValueOut out;

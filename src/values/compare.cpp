@@ -8,6 +8,7 @@
 #include "core/application_call.h"
 #include "core/call.h"
 #include "core/memory.h"
+#include "core/return_codes.h"
 #include "qorvun/values.h"
 #include "qorvun/variables.h"
 #include "values/contents_check.h"
@@ -374,10 +375,6 @@ int zeq_compare_them(ZeqGlobal* record, const ValueCursor* a, const ValueCursor*
 }  // namespace qorvun
 
 using namespace qorvun;
-
-namespace {
-constexpr int kBadPduNumber = 3, kBadArgument = 6, kNoControlTable = 20;
-}
 
 int zeqCmpValue(ZeqGlobal* record, int pdunum, void* a, void* b) {
     if (!record || !a || !b) return kBadArgument;

@@ -11,6 +11,7 @@
 #include "core/call.h"
 #include "core/memory.h"
 #include "core/release.h"
+#include "core/return_codes.h"
 #include "qorvun/values.h"
 #include "values/contents_check.h"
 
@@ -337,7 +338,6 @@ void exer_copy_it(World& world, const ValueRef& source, uint8_t* place) {
 using namespace qorvun;
 
 int zeqCpyValue(ZeqGlobal* record, int pdunum, void* source, void** destination) {
-    constexpr int kBadPduNumber = 3, kBadArgument = 6, kNoControlTable = 20;
     if (!record || !source || !destination) return kBadArgument;
     World* const world = world_of(record);
     if (!world) return kNoControlTable;

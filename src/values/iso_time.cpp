@@ -413,14 +413,12 @@ const char* canonical_fault(std::string_view text, const IsoTime& value) {
     for (const TimePoint& point : {value.start, value.end}) {
         if (point.diffFlags & kDifferenceMinutes && point.diffMinutes == 0) {
             return "the minutes digits for all time difference components that are an integral number of "
-                   "hours "
-                   "shall be removed";
+                   "hours shall be removed";
         }
     }
     if (repeats_difference(value.start, value.end)) {
         return "the time difference component of the end point should be removed if it is the same as the "
-               "time "
-               "difference component of start point";
+               "time difference component of start point";
     }
     if (needless_zeros(value.duration) != 0) {
         return "all zero time components except the least significant time component of the duration value "

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <utility>
 
+#include "core/return_codes.h"
+#include "core/rules.h"
 #include "qorvun/flags.h"
 #include "qorvun/values.h"
 #include "values/decimal_fields.h"
@@ -13,23 +15,9 @@ using namespace qorvun;
 
 namespace {
 
-constexpr int kDone = 0;
-constexpr int kRefused = 12;
-
 // The rules under which the writers give the canonical text.
 bool times_are_canonical(const ZeqGlobal& world) {
-    switch (world.encodingRules) {
-        case ZEQ_DER:
-        case ZEQ_CER:
-        case ZEQ_CXER:
-        case ZEQ_OER:
-        case ZEQ_COER:
-        case ZEQ_CPER:
-        case ZEQ_CUPER:
-            return true;
-        default:
-            return false;
-    }
+    return is_canonical(world.encodingRules) || world.encodingRules == ZEQ_OER;
 }
 
 template <class Part>
@@ -109,26 +97,26 @@ private:
 // Parts come in the order of the text.
 template <class... Part>
 int write(ZeqGlobal* world, char** output, TimeForm form, int32_t count, const Part*... parts) {
-    if (!world || !output || (!parts || ...)) return kRefused;
+    if (!world || !output || (!parts || ...)) return kBadTime;
     IsoTime value{form, count};
     Places places(value);
     (copy(places.next<Part>(), *parts), ...);
     carry_minutes(value.start);
     carry_minutes(value.end);
-    if (!is_valid(value)) return kRefused;
+    if (!is_valid(value)) return kBadTime;
     if (times_are_canonical(*world)) make_canonical(value);
     const auto put = [&](char* out) { return put_iso_time(out, value); };
-    return give_text(world, output, longest_text(value), put) ? kDone : kRefused;
+    return give_text(world, output, longest_text(value), put) ? kSuccess : kBadTime;
 }
 
 template <class... Part>
 int read(ZeqGlobal* world, const char* text, TimeForm form, int32_t* count, Part*... parts) {
-    if (!world || !text || (parts_of(form).count && !count) || (!parts || ...)) return kRefused;
+    if (!world || !text || (parts_of(form).count && !count) || (!parts || ...)) return kBadTime;
     IsoTime value;
-    if (!read_iso_time(text, form, value)) return kRefused;
+    if (!read_iso_time(text, form, value)) return kBadTime;
     if (count) *count = value.count;
     Places places(value);
-    return (copy(*parts, places.next<Part>()) && ...) ? kDone : kRefused;
+    return (copy(*parts, places.next<Part>()) && ...) ? kSuccess : kBadTime;
 }
 
 }  // namespace

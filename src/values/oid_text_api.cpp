@@ -2,6 +2,7 @@
 // into memory that the caller releases.
 #include <cstring>
 
+#include "core/return_codes.h"
 #include "qorvun/api.h"
 #include "qorvun/values.h"
 #include "values/object_identifier.h"
@@ -10,8 +11,6 @@ using namespace qorvun;
 
 namespace {
 
-constexpr int kBadArgument = 6;
-constexpr int kOutOfMemory = 8;
 constexpr size_t kLongestResult = 2048;  // of those that are allocated
 
 int to_text(ZeqGlobal* record, const EncodedOid* oid, DataBuffer* output, OidKind kind,

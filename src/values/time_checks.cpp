@@ -1,5 +1,6 @@
 #include "values/time_checks.h"
 
+#include "core/rules.h"
 #include "values/iso_time.h"
 
 namespace qorvun {
@@ -9,19 +10,8 @@ namespace {
 constexpr uint64_t kAcceptSmallZ = 0x8000;  // compatibility flag
 
 bool wants_canonical(uint32_t encodingRules) {
-    switch (encodingRules) {
-        case ZEQ_DER:
-        case ZEQ_CER:
-        case ZEQ_CXER:
-        case ZEQ_COER:
-        case ZEQ_CPER:
-        case ZEQ_CUPER:
-        case ZEQ_PER_ALIGNED:
-        case ZEQ_PER_UNALIGNED:
-            return true;
-        default:
-            return false;
-    }
+    return is_canonical(encodingRules) || encodingRules == ZEQ_PER_ALIGNED ||
+           encodingRules == ZEQ_PER_UNALIGNED;
 }
 
 }  // namespace

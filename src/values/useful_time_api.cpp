@@ -4,6 +4,8 @@
 #include <limits>
 #include <optional>
 
+#include "core/return_codes.h"
+#include "core/rules.h"
 #include "qorvun/flags.h"
 #include "qorvun/values.h"
 #include "values/text_output.h"
@@ -13,27 +15,11 @@ using namespace qorvun;
 
 namespace {
 
-constexpr int kDone = 0;
-constexpr int kBadArgument = 6;
-constexpr int kNoMemory = 8;
-constexpr int kBadTime = 12;
-
 constexpr int kMaxDifference = 24 * 60 - 1;
 
 // The rules under which numbers and texts must make a canonical time.
 bool canonical_only(const ZeqGlobal* world) {
-    if (!world) return false;
-    switch (world->encodingRules) {
-        case ZEQ_DER:
-        case ZEQ_CER:
-        case ZEQ_CXER:
-        case ZEQ_COER:
-        case ZEQ_CPER:
-        case ZEQ_CUPER:
-            return true;
-        default:
-            return false;
-    }
+    return world && is_canonical(world->encodingRules);
 }
 
 std::optional<ScannedTime> read_text(const char* text, TimeType type) {
@@ -62,7 +48,7 @@ int text_to_numbers(ZeqGlobal* world, const char* text, TimeType type, std::arra
     if (fraction) *fraction = static_cast<uint32_t>(ofSecond.value);
     if (precision) *precision = static_cast<uint16_t>(ofSecond.digits);
     *difference = time.utc ? 1 : time.difference;
-    return kDone;
+    return kSuccess;
 }
 
 // `difference` is in minutes; none for UTC.
@@ -85,7 +71,7 @@ int numbers_to_text(ZeqGlobal* world, TimeType type, std::array<uint32_t, 6> fie
     char* const end = put_time(output, time, ofSecond, type, world && world->encodingRules == ZEQ_BER);
     if (!end) return kBadTime;
     *end = '\0';
-    return kDone;
+    return kSuccess;
 }
 
 // ---- calendar time -------------------------------------------------------------------------------
@@ -142,7 +128,7 @@ int struct_to_calendar(ZeqGlobal* world, const TimeStruct* time, time_t* output,
     const auto instant = calendar_time(*time, type);
     if (!instant) return kBadTime;
     *output = *instant;
-    return kDone;
+    return kSuccess;
 }
 
 int text_to_calendar(ZeqGlobal* world, const char* text, time_t* output, TimeType type) {
@@ -159,9 +145,9 @@ int calendar_to_struct(ZeqGlobal* world, time_t instant, int difference, TimeStr
     const auto time = local_time(instant, difference, type);
     if (!time) return kBadTime;
     if (!*output) *output = static_cast<TimeStruct*>(zeqGetMemory(world, sizeof(TimeStruct)));
-    if (!*output) return kNoMemory;
+    if (!*output) return kOutOfMemory;
     **output = *time;
-    return kDone;
+    return kSuccess;
 }
 
 int calendar_to_text(ZeqGlobal* world, time_t instant, int difference, char** output, TimeType type) {
@@ -169,7 +155,7 @@ int calendar_to_text(ZeqGlobal* world, time_t instant, int difference, char** ou
     const auto time = local_time(instant, difference, type);
     if (!time) return kBadTime;
     const auto put = [&](char* out) { return put_time(out, *time, type, true); };
-    return give_text(world, output, kLongestTime, put) ? kDone : kNoMemory;
+    return give_text(world, output, kLongestTime, put) ? kSuccess : kOutOfMemory;
 }
 
 }  // namespace

@@ -4,6 +4,7 @@
 // field, f for an optional fraction of a second, and any other character for itself; a time zone may follow.
 #include <cstring>
 
+#include "core/return_codes.h"
 #include "qorvun/values.h"
 #include "values/decimal_fields.h"
 #include "values/text_output.h"
@@ -11,9 +12,6 @@
 using namespace qorvun;
 
 namespace {
-
-constexpr int kDone = 0;
-constexpr int kRefused = 12;
 
 constexpr char kGYear[] = "Y";
 constexpr char kGYearMonth[] = "Y-M";
@@ -51,9 +49,9 @@ bool take_year(std::string_view& text, int32_t& year) {
     const bool negative = take(text, '-');
     uint32_t magnitude;
     if (digit_run(text) < 4 || !take_number(text, magnitude)) return false;
-    if (magnitude == 0 || magnitude > INT32_MAX) return false;
-    year = negative ? -static_cast<int32_t>(magnitude) : static_cast<int32_t>(magnitude);
-    return true;
+    const int64_t number = negative ? -int64_t{magnitude} : int64_t{magnitude};
+    year = static_cast<int32_t>(number);
+    return year == number && year != 0;
 }
 
 Digits take_fraction(std::string_view& text) {
@@ -178,12 +176,12 @@ char* put_part(char* out, char part, const XsdTime& value) {
 
 int write(ZeqGlobal* world, std::string_view pattern, const XsdTime& value, char** output) {
     constexpr size_t kWithoutFraction = 40;
-    if (!world || !output || !is_valid(value)) return kRefused;
+    if (!world || !output || !is_valid(value)) return kBadTime;
     const auto put = [&](char* out) {
         for (const char part : pattern) out = put_part(out, part, value);
         return put_zone(out, value.zone);
     };
-    return give_text(world, output, kWithoutFraction + value.fraction.count, put) ? kDone : kRefused;
+    return give_text(world, output, kWithoutFraction + value.fraction.count, put) ? kSuccess : kBadTime;
 }
 
 char* put_component(char* out, uint32_t value, char designator) {
@@ -197,69 +195,69 @@ char* put_component(char* out, uint32_t value, char designator) {
 
 int zeqGYearToInts(ZeqGlobal* world, const char* text, int32_t* year, int32_t* zone) {
     XsdTime value;
-    if (!all_given(world, text, year, zone) || !read(text, kGYear, value)) return kRefused;
+    if (!all_given(world, text, year, zone) || !read(text, kGYear, value)) return kBadTime;
     *year = value.year;
     *zone = value.zone;
-    return kDone;
+    return kSuccess;
 }
 
 int zeqGYearMonthToInts(ZeqGlobal* world, const char* text, int32_t* year, uint32_t* month, int32_t* zone) {
     XsdTime value;
-    if (!all_given(world, text, year, month, zone) || !read(text, kGYearMonth, value)) return kRefused;
+    if (!all_given(world, text, year, month, zone) || !read(text, kGYearMonth, value)) return kBadTime;
     *year = value.year;
     *month = value.month;
     *zone = value.zone;
-    return kDone;
+    return kSuccess;
 }
 
 int zeqGMonthToInts(ZeqGlobal* world, const char* text, uint32_t* month, int32_t* zone) {
     XsdTime value;
-    if (!all_given(world, text, month, zone) || !read(text, kGMonth, value)) return kRefused;
+    if (!all_given(world, text, month, zone) || !read(text, kGMonth, value)) return kBadTime;
     *month = value.month;
     *zone = value.zone;
-    return kDone;
+    return kSuccess;
 }
 
 int zeqGDayToInts(ZeqGlobal* world, const char* text, uint32_t* day, int32_t* zone) {
     XsdTime value;
-    if (!all_given(world, text, day, zone) || !read(text, kGDay, value)) return kRefused;
+    if (!all_given(world, text, day, zone) || !read(text, kGDay, value)) return kBadTime;
     *day = value.day;
     *zone = value.zone;
-    return kDone;
+    return kSuccess;
 }
 
 int zeqGMonthDayToInts(ZeqGlobal* world, const char* text, uint32_t* month, uint32_t* day, int32_t* zone) {
     XsdTime value;
-    if (!all_given(world, text, month, day, zone) || !read(text, kGMonthDay, value)) return kRefused;
+    if (!all_given(world, text, month, day, zone) || !read(text, kGMonthDay, value)) return kBadTime;
     *month = value.month;
     *day = value.day;
     *zone = value.zone;
-    return kDone;
+    return kSuccess;
 }
 
 int zeqDateToInts(ZeqGlobal* world, const char* text, int32_t* year, uint32_t* month, uint32_t* day,
                   int32_t* zone) {
     XsdTime value;
-    if (!all_given(world, text, year, month, day, zone) || !read(text, kDate, value)) return kRefused;
+    if (!all_given(world, text, year, month, day, zone) || !read(text, kDate, value)) return kBadTime;
     *year = value.year;
     *month = value.month;
     *day = value.day;
     *zone = value.zone;
-    return kDone;
+    return kSuccess;
 }
 
 int zeqTimeToInts(ZeqGlobal* world, const char* text, uint32_t* hour, uint32_t* minute, uint32_t* second,
                   char** fraction, uint32_t* digits, int32_t* zone) {
     XsdTime value;
-    if (!all_given(world, text, hour, minute, second, fraction, digits, zone)) return kRefused;
-    if (!read(text, kTime, value)) return kRefused;
+    if (!all_given(world, text, hour, minute, second, fraction, digits, zone)) return kBadTime;
+    if (!read(text, kTime, value)) return kBadTime;
     *hour = value.hour;
     *minute = value.minute;
     *second = value.second;
     *fraction = const_cast<char*>(value.fraction.first);
     *digits = value.fraction.count;
     *zone = value.zone;
-    return kDone;
+    return kSuccess;
 }
 
 int zeqDateTimeToInts(ZeqGlobal* world, const char* text, int32_t* year, uint32_t* month, uint32_t* day,
@@ -267,9 +265,9 @@ int zeqDateTimeToInts(ZeqGlobal* world, const char* text, int32_t* year, uint32_
                       int32_t* zone) {
     XsdTime value;
     if (!all_given(world, text, year, month, day, hour, minute, second, fraction, digits, zone)) {
-        return kRefused;
+        return kBadTime;
     }
-    if (!read(text, kDateTime, value)) return kRefused;
+    if (!read(text, kDateTime, value)) return kBadTime;
     *year = value.year;
     *month = value.month;
     *day = value.day;
@@ -279,7 +277,7 @@ int zeqDateTimeToInts(ZeqGlobal* world, const char* text, int32_t* year, uint32_
     *fraction = const_cast<char*>(value.fraction.first);
     *digits = value.fraction.count;
     *zone = value.zone;
-    return kDone;
+    return kSuccess;
 }
 
 int zeqIntsToGYear(ZeqGlobal* world, int32_t year, int32_t zone, char** output) {
@@ -324,26 +322,26 @@ int zeqDurationToInts(ZeqGlobal* world, const char* text, uint8_t* negative, uin
                       uint32_t* months, uint32_t* days, uint32_t* hours, uint32_t* minutes, uint32_t* seconds,
                       char** fraction, uint32_t* digits) {
     if (!all_given(world, text, negative, years, months, days, hours, minutes, seconds, fraction, digits)) {
-        return kRefused;
+        return kBadTime;
     }
     std::string_view rest = text;
     *negative = take(rest, '-');
-    if (!take(rest, 'P') || (digit_run(rest) == 0 && !rest.starts_with('T'))) return kRefused;
+    if (!take(rest, 'P') || (digit_run(rest) == 0 && !rest.starts_with('T'))) return kBadTime;
     if (!take_component(rest, 'Y', *years) || !take_component(rest, 'M', *months) ||
         !take_component(rest, 'D', *days)) {
-        return kRefused;
+        return kBadTime;
     }
     // Without a T, nothing that follows counts.
     if (!take(rest, 'T')) rest = {};
     if (!take_component(rest, 'H', *hours) || !take_component(rest, 'M', *minutes) ||
         !take_component(rest, 'S', *seconds)) {
-        return kRefused;
+        return kBadTime;
     }
     const bool point = take(rest, '.');
     const Digits found = point ? take_fraction(rest) : Digits{};
     *fraction = const_cast<char*>(found.first);
     *digits = found.count;
-    return point && !found.first ? kRefused : kDone;
+    return point && !found.first ? kBadTime : kSuccess;
 }
 
 int zeqIntsToDuration(ZeqGlobal* world, uint8_t negative, uint32_t years, uint32_t months, uint32_t days,
@@ -351,7 +349,7 @@ int zeqIntsToDuration(ZeqGlobal* world, uint8_t negative, uint32_t years, uint32
                       uint32_t digits, char** output) {
     constexpr size_t kWithoutFraction = 80;
     const Digits ofSecond{fraction, digits};
-    if (!world || !output || !is_valid(ofSecond)) return kRefused;
+    if (!world || !output || !is_valid(ofSecond)) return kBadTime;
 
     const bool date = years || months || days, wholeSeconds = seconds || digits;
     const bool time = hours || minutes || wholeSeconds;
@@ -371,5 +369,5 @@ int zeqIntsToDuration(ZeqGlobal* world, uint8_t negative, uint32_t years, uint32
         *out++ = 'S';
         return out;
     };
-    return give_text(world, output, kWithoutFraction + digits, put) ? kDone : kRefused;
+    return give_text(world, output, kWithoutFraction + digits, put) ? kSuccess : kBadTime;
 }
