@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include <chrono>
+#include <ctime>
 
 #include "core/frame.h"
 #include "qorvun/link.h"
@@ -154,9 +154,9 @@ TEST_F(RelationsTest, ManyWaitingOpenTypesTakeLinearTime) {
     DataBuffer input{octets.size(), octets.data()};
     int pdu = 1;
     void* decoded = nullptr;
-    const auto start = std::chrono::steady_clock::now();
+    const clock_t start = clock();  // of the processor, which other programs may use meanwhile
     EXPECT_EQ(zeqDecode(automatic(world), &pdu, &input, &decoded), 0) << world.message();
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(1));
+    EXPECT_LT(clock() - start, CLOCKS_PER_SEC);
     world.release(list, decoded);
 }
 
