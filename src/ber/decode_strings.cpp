@@ -10,6 +10,7 @@
 #include "ber/iso_layout.h"
 #include "core/release.h"
 #include "core/string_sink.h"
+#include "model/bits.h"
 #include "model/utf8.h"
 #include "opentypes/contained.h"
 #include "values/huge_integer.h"
@@ -27,15 +28,6 @@ uint64_t least_size(const TypeRef& type) {
     const ConstraintRecord& constraint = type.schema().table->constraints[type->constraints];
     const bool hasBounds = constraint.kind == kSizeRange || constraint.kind == kLeastSize;
     return hasBounds ? zeq_get_uint(constraint.operand.address, type->fieldWidth) : 0;
-}
-
-// Of the bits from `first` to `end`.
-bool all_zero(const uint8_t* octets, uint64_t first, uint64_t end) {
-    for (; first < end && first % 8; ++first)
-        if (octets[first / 8] & 0x80 >> first % 8) return false;
-    for (; first + 8 <= end; first += 8)
-        if (octets[first / 8]) return false;
-    return first >= end || (octets[first / 8] & 0xFF00 >> (end - first) & 0xFF) == 0;
 }
 
 // Fills `size` octets: behind the string they are zero.
@@ -318,7 +310,7 @@ void BerDecoder::decode_bits(Target target, Octets contents) {
     if (bits.count > limit) [[unlikely]] {
         // Of named bits, and where there is one size only, zeros at the end mean nothing.
         const bool dropsZeros = isNamed || slot.type.traits().storage <= Storage::Fixed;
-        const bool fits = dropsZeros && all_zero(bits.octets(), limit, bits.count);
+        const bool fits = dropsZeros && without_trailing_zeros(bits.octets(), bits.count) <= limit;
         if (!fits && !extensible(slot.type.record())) return report(world_, Row::SizeViolated, bits.count);
         bits.count = limit;
     }

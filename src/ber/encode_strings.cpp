@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "ber/encoder.h"
+#include "model/bits.h"
 #include "model/utf8.h"
 #include "values/huge_integer.h"
 #include "values/oid_iri.h"
@@ -21,15 +22,6 @@ std::string_view as_text(std::span<const uint8_t> octets) {
 }
 std::span<const uint8_t> as_octets(std::string_view text) {
     return {reinterpret_cast<const uint8_t*>(text.data()), text.size()};
-}
-
-uint64_t without_trailing_zeros(const uint8_t* octets, uint64_t bits) {
-    while (bits > 0) {
-        const uint8_t last = static_cast<uint8_t>(octets[(bits - 1) / 8] >> (7 - (bits - 1) % 8));
-        if (last) return bits - static_cast<uint64_t>(std::countr_zero(last));
-        bits = (bits - 1) / 8 * 8;
-    }
-    return 0;
 }
 
 }  // namespace

@@ -9,6 +9,7 @@
 #include "core/call.h"
 #include "core/memory.h"
 #include "core/return_codes.h"
+#include "model/bits.h"
 #include "qorvun/values.h"
 #include "qorvun/variables.h"
 #include "values/contents_check.h"
@@ -45,10 +46,6 @@ unsigned bits_at(const uint8_t* octets, uint64_t first, unsigned count) {
     return two >> (16 - shift - count) & ((1u << count) - 1);
 }
 
-unsigned step(uint64_t left) {
-    return static_cast<unsigned>(std::min<uint64_t>(left, 8));
-}
-
 bool same_bits(const uint8_t* a, uint64_t firstOfA, const uint8_t* b, uint64_t firstOfB, uint64_t count) {
     uint64_t done = 0;
     if (firstOfA % 8 == 0 && firstOfB % 8 == 0) {
@@ -56,24 +53,18 @@ bool same_bits(const uint8_t* a, uint64_t firstOfA, const uint8_t* b, uint64_t f
         done = count / 8 * 8;
     }
     for (; done < count; done += 8) {
-        const unsigned bits = step(count - done);
+        const auto bits = static_cast<unsigned>(std::min<uint64_t>(count - done, 8));
         if (bits_at(a, firstOfA + done, bits) != bits_at(b, firstOfB + done, bits)) return false;
     }
     return true;
 }
 
-bool only_zeros(const uint8_t* octets, uint64_t first, uint64_t end) {
-    for (; first < end; first += 8)
-        if (bits_at(octets, first, step(end - first))) return false;
-    return true;
-}
-
-// Bits with names are equal whether their trailing zeros are there or not (X.680 22.7).
 bool same_bit_string(const StringView& a, const StringView& b, bool named) {
-    const uint64_t common = std::min(a.count, b.count);
-    if (a.count != b.count && !named) return false;
-    return same_bits(a.octets(), 0, b.octets(), 0, common) && only_zeros(a.octets(), common, a.count) &&
-           only_zeros(b.octets(), common, b.count);
+    const auto count_of = [named](const StringView& string) {
+        return named ? without_trailing_zeros(string.octets(), string.count) : string.count;
+    };
+    const uint64_t count = count_of(a);
+    return count == count_of(b) && same_bits(a.octets(), 0, b.octets(), 0, count);
 }
 
 // A segmented string as one run of bits, wherever its segments end.
@@ -239,8 +230,9 @@ private:
     bool rest_is_zero(SegmentReader& segments) {
         while (const uint64_t count = segments.left()) {
             if (!segments.octets) fail(world_, Row::NullPointerInValue);
-            if (!only_zeros(segments.octets, segments.first, segments.first + count)) return false;
-            segments.first += count;
+            const uint64_t end = segments.first + count;
+            if (without_trailing_zeros(segments.octets, end) > segments.first) return false;
+            segments.first = end;
         }
         return true;
     }

@@ -62,6 +62,8 @@ void zeqGetHugeIntBounds(ZeqGlobal* record, TypeRecord* type, uint32_t* lowerLen
                          uint32_t* upperLength, uint8_t** upper) {
     *lowerLength = *upperLength = 0;
     *lower = *upper = nullptr;
+    const ConstraintRecord* const constraints = record->controlTable->constraints;
+    if (!constraints) return;
     // A bound is held like a value of the type.
     const auto read = [&](const void* bound, uint32_t* length, uint8_t** octets) {
         if (!bound) return;
@@ -70,7 +72,7 @@ void zeqGetHugeIntBounds(ZeqGlobal* record, TypeRecord* type, uint32_t* lowerLen
     };
     constexpr uint8_t kRange = 14;
     constexpr uint8_t kLowerBound = 15;
-    const ConstraintRecord& first = record->controlTable->constraints[type->constraints];
+    const ConstraintRecord& first = constraints[type->constraints];
     if (first.kind == kLowerBound) {
         read(first.operand.address, lowerLength, lower);
     } else if (first.kind == kRange) {

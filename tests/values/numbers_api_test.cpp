@@ -105,6 +105,11 @@ TEST(HugeIntegerType, HasTheBoundsOfItsFirstConstraint) {
         EXPECT_EQ(lowerOctets, lowerLength ? octets : nullptr) << i;
         EXPECT_EQ(upperOctets, upperLength ? octets : nullptr) << i;
     }
+    table.constraints = nullptr;  // no type has any
+    uint32_t length;
+    uint8_t* bound;
+    zeqGetHugeIntBounds(&record, &type, &length, &bound, &length, &bound);
+    EXPECT_EQ(bound, nullptr);
 }
 
 TEST_F(NumbersApi, OidTextsFillTheCallersBufferOrNewMemory) {
