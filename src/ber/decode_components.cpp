@@ -85,21 +85,21 @@ const uint8_t* BerDecoder::decode_components(Target target, const uint8_t* at, E
     const RelationScope scope(world_, type_of(target));
     uint8_t* const place =
         behind_pointer(*target.type) ? new_value(world_, slot_of(target)).place : target.place;
+
+    // Read once: for all the compiler knows, storing a value may change the table.
+    const auto [types, tagTable] = std::pair(schema_.table->types, schema_.table->tagTable);
     const FieldRecord* next = schema_.table->fields + target.type->first;
     const FieldRecord* const end = next + target.type->count;
-
     for (Header header; next != end && read_short_header(at, extent.end, header); ++next) {
-        const TypeRef type = schema_.type(next->type);
-        const std::span<const uint16_t> tags = type.tags();
-        if (tags.empty() || tags[0] != header.extent.tag() || !in_root_only(*next)) break;
+        const TypeRecord& type = types[next->type];
+        const uint16_t* const tags = tagTable + type.tags;
+        const size_t tagCount = tags[0];
+        if (!tagCount || tags[1] != header.extent.tag() || !in_root_only(*next)) break;
         if (can_be_absent(*next) && next->presence >= 0)
             zeq_set_bit(place, static_cast<unsigned>(next->presence), target.type->fieldWidth);
         frame.child = next;
         ++frame.number;
-        position_ = at;
-        const Target component{&type.record(), place + next->offset};
-        at = tags.size() == 1 ? decode_contents(component, header.contents, header.extent)
-                              : decode_tagged(component, 1, header.contents, header.extent);
+        at = decode_value({&type, place + next->offset}, tagCount, at, header.contents, header.extent);
     }
     if (next == end && at == extent.end && !extent.is(Form::Indefinite) && at != cutEnd_) return at;
     const ValueRef value{type_of(target), place, !behind_pointer(*target.type)};
@@ -288,7 +288,7 @@ const uint8_t* BerDecoder::decode_elements(Target target, const uint8_t* at, Ext
     trace(slot.type, at, extent);
     const NestingLevel nesting(world_, Kind::SequenceOfPointer);
     const TypeRef element = slot.type.element();
-    const bool isTagged = !element.tags().empty();
+    const std::span<const uint16_t> tags = element.tags();
     const bool isArray = slot.type.traits().storage <= Storage::Pointer;
     const std::optional<uint64_t> truncated = truncated_size(slot.type.record());
     const uint64_t limit = truncated.value_or(limit_of(slot));
@@ -299,14 +299,14 @@ const uint8_t* BerDecoder::decode_elements(Target target, const uint8_t* at, Ext
     uint64_t came = 0, kept = 0;
     for (Header header; (header = read_next(at, extent)).contents;) {
         frame.number = static_cast<int64_t>(++came);
-        if (isTagged && !element.begins_with(header.extent.tag())) {
-            if (header.extent.tag())
-                report(world_, Row::TagMismatch, TagPair{header.extent.tag(), element.tags()[0]});
+        if (!tags.empty() && tags[0] != header.extent.tag()) {
+            if (header.extent.tag()) report(world_, Row::TagMismatch, TagPair{header.extent.tag(), tags[0]});
             at = skip_type(header.contents, header.extent);
         } else if (kept == limit) {
             at = skip_unknown(at, header);
         } else {
-            at = decode_value({&element.record(), elements.add().place}, at, header.contents, header.extent);
+            const Target place{&element.record(), elements.add().place};
+            at = decode_value(place, tags.size(), at, header.contents, header.extent);
             ++kept;
         }
     }

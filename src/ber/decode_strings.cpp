@@ -120,8 +120,11 @@ bool BerDecoder::store_reference(const ValueSlot& slot, uint64_t units, Octets o
 }
 
 inline void BerDecoder::decode_octets(Target target, Octets contents) {
-    const bool isPlain = type_of(target).kind() == Kind::OctetsPointer && !bounded(*target.type);
-    isPlain ? store_octets(slot_of(target), contents) : decode_limited_octets(target, contents);
+    const TypeRecord& type = *target.type;
+    const bool isPlain = type_of(target).kind() == Kind::OctetsPointer &&
+                         !(behind_pointer(type) || refers_to_input(type) || bounded(type));
+    if (!isPlain || contents.empty()) return decode_limited_octets(target, contents);
+    memcpy(new_octets(world_, type, target.place, contents.size()), contents.data(), contents.size());
 }
 
 void BerDecoder::decode_limited_octets(Target target, Octets contents) {
@@ -167,11 +170,10 @@ inline bool BerDecoder::holds_nul(Octets text) const {
 
 inline void BerDecoder::decode_characters(Target target, Octets contents) {
     const TypeRecord& type = *target.type;
-    const bool isPlain =
-        type_of(target).kind() == Kind::CharsTerminated && behind_pointer(type) && !bounded(type);
-    if (!isPlain || is_checked(type.universalTag) || holds_nul(contents))
-        return decode_checked_characters(target, contents);
-    store_octets(slot_of(target), contents);
+    const bool isPlain = type_of(target).kind() == Kind::CharsTerminated && behind_pointer(type) &&
+                         !bounded(type) && !is_checked(type.universalTag);
+    if (!isPlain || holds_nul(contents)) return decode_checked_characters(target, contents);
+    memcpy(new_text(world_, target.place, contents.size()), contents.data(), contents.size());
 }
 
 // Returns the number of characters.

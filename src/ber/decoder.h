@@ -60,11 +60,14 @@ private:
     TypeRef find_type();
     const uint8_t* decode_whole(Target target, const uint8_t* start, Header header);
 
-    // A value whose first identifier, at `start`, has been read.
-    const uint8_t* decode_value(Target target, const uint8_t* start, const uint8_t* at, Extent extent) {
+    // A value whose first identifier, at `start`, has been read. Its type has `tags` of them.
+    const uint8_t* decode_value(Target target, size_t tags, const uint8_t* start, const uint8_t* at,
+                                Extent extent) {
         position_ = start;
-        return type_of(target).tags().size() > 1 ? decode_tagged(target, 1, at, extent)
-                                                 : decode_contents(target, at, extent);
+        return tags > 1 ? decode_tagged(target, 1, at, extent) : decode_contents(target, at, extent);
+    }
+    const uint8_t* decode_value(Target target, const uint8_t* start, const uint8_t* at, Extent extent) {
+        return decode_value(target, type_of(target).tags().size(), start, at, extent);
     }
     const uint8_t* decode_tagged(Target target, size_t tag, const uint8_t* at, Extent extent);
     Header read_wrapped(const TypeRef& type, uint16_t tag, const uint8_t* at, const Extent& extent);
