@@ -316,7 +316,8 @@ public:
         }
     }
 
-    int64_t pdu_number() const { return zeq_get_int(place_, pduWidth_); }
+    // Packed into one or two octets, the number has no sign.
+    int64_t pdu_number() const { return static_cast<int32_t>(zeq_get_uint(place_, pduWidth_)); }
     uint64_t length() const { return load<uint64_t>(place_ + encodingOffset_); }
     uint8_t* encoding() const { return load<uint8_t*>(place_ + encodingOffset_ + 8); }
     uint8_t* decoded() const { return load<uint8_t*>(place_ + decodedOffset_); }

@@ -62,5 +62,22 @@ TEST(StoredForms, OfDefaults) {
         }
 }
 
+// Generated code gives a packed PDU number as few octets as it needs.
+TEST(StoredForms, OfPduNumbers) {
+    const struct {
+        uint32_t layout, stored;
+        int64_t number;
+    } kCases[] = {{0, 200, 200},
+                  {0, ~0u, -1},
+                  {1 | 8 << 8 | 24 << 16, 200, 200},
+                  {2 | 8 << 8 | 24 << 16, 0xFFFE, 0xFFFE}};
+    for (const auto& [layout, stored, number] : kCases) {
+        TypeRecord type{};
+        type.count = layout;
+        uint64_t value[4] = {stored};
+        EXPECT_EQ(OpenTypeRef({{Schema{}, &type}, reinterpret_cast<uint8_t*>(value)}).pdu_number(), number);
+    }
+}
+
 }  // namespace
 }  // namespace qorvun::test
