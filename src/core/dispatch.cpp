@@ -80,9 +80,10 @@ int zeqEncode(ZeqGlobal* record, int pdunum, void* value, DataBuffer* output) {
     begin(*world);
 
     const DebugHooks& hooks = world->debugHooks;
-    if (world->debugFlags) hooks.encodePre(record, pdunum, value, &flags, output->value, output->length);
+    const bool debugs = world->debugFlags && !world->mode.nestedCall;
+    if (debugs) hooks.encodePre(record, pdunum, value, &flags, output->value, output->length);
     code = encode(record, pdunum, value, output, flags);
-    if (world->debugFlags) hooks.encodePost(record, code, output->value, output->length);
+    if (debugs) hooks.encodePost(record, code, output->value, output->length);
     return code;
 }
 

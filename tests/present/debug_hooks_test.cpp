@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "qorvun/api.h"
+#include "qorvun/link.h"
 #include "support/printed.h"
 #include "support/test_world.h"
 
@@ -103,6 +104,25 @@ TEST_F(DebugFlags, ShowMessagesInPlaceOfResults) {
 TEST_F(DebugFlags, ShowNothingOfACallThatOnlyMeasures) {
     world->encodingFlags |= DETERMINE_ENC_LENGTH;
     EXPECT_EQ(encoding(kAll), "");
+}
+
+TEST(DebugFlagsOfNestedCalls, ShowThePartsOnceAmongTheWhole) {
+    const Type rec = sequence("Rec", {{"c", containing(boolean())}});
+    TestWorld world({rec}, {.links = {zeqLinkBer, zeqLinkDer}});
+    world.use(ZEQ_DER);
+    zeqSetDebugFlags(world, kAll);
+    void* const value = world.make(rec, "{c CONTAINING TRUE}");
+    DataBuffer output{};
+    EXPECT_EQ(printed(world, [&] { EXPECT_EQ(zeqEncode(world, 1, value, &output), 0); }),
+              "The input to the encoder:\n\n"
+              "value Rec ::= \n{\n  c \n    CONTAINING\n    TRUE\n}\n"
+              "\nThe encoder trace messages:\n\n"
+              "Rec SEQUENCE: tag = [UNIVERSAL 16] constructed; length = 5\n"
+              "  c Contents Constraint: tag = [UNIVERSAL 4] primitive; length = 3\n"
+              "    BOOLEAN: tag = [UNIVERSAL 1] primitive; length = 1\n"
+              "      TRUE\n"
+              "\nThe encoder output:\n\n30050403 0101FF\n");
+    zeqFreeBuf(world, output.value);
 }
 
 }  // namespace
