@@ -1,11 +1,13 @@
 // Composing messages: text, argument, the path to the value, the position in the input.
 #include "core/errors.h"
 
+#include <charconv>
 #include <cinttypes>
 #include <cstdarg>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <limits>
 #include <string>
 
 #include "core/frame.h"
@@ -36,6 +38,13 @@ public:
         }
         va_end(again);
         va_end(arguments);
+    }
+
+    // Like "%f", which would write the decimal mark of the process's locale.
+    void add_real(double number) {
+        char digits[std::numeric_limits<double>::max_exponent10 + 16];
+        const auto [end, _] = std::to_chars(digits, std::end(digits), number, std::chars_format::fixed, 6);
+        add("%.*s", static_cast<int>(end - digits), digits);
     }
 
     // At most `limit` characters; a longer text shows its first 40.
@@ -129,7 +138,7 @@ void add_argument(MessageText& out, const World& world, ArgumentKind kind, const
             out.add("%" PRIu64, load<uint64_t>(argument));
             break;
         case ArgumentKind::Double:
-            out.add("%f", load<double>(argument));
+            out.add_real(load<double>(argument));
             break;
         case ArgumentKind::Quoted:
         case ArgumentKind::QuotedNumber:

@@ -10,6 +10,7 @@
 #include "support/hex.h"
 #include "support/notation_names.h"
 #include "support/value_text.h"
+#include "values/decimal_real.h"
 #include "values/huge_integer.h"
 #include "values/object_identifier.h"
 #include "values/useful_time.h"
@@ -242,7 +243,7 @@ private:
             }
         }
         const double real =
-            isSpecial ? special_value<double>(special->special) : strtod(text.c_str(), nullptr);
+            isSpecial ? special_value<double>(special->special) : to_double(parse_decimal_real(text));
         if (width == 8) return store(place, real);
         store(place, isSpecial ? special_value<float>(special->special) : static_cast<float>(real));
     }
