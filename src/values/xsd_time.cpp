@@ -26,15 +26,11 @@ constexpr int32_t kNoZone = 2147483646;
 constexpr int32_t kUtc = 2147483647;
 constexpr int32_t kMaxOffset = 14 * 60;
 
-struct Digits {
-    const char* first = nullptr;
-    uint32_t count = 0;
-};
-
 struct XsdTime {
     int32_t year = 1;
     uint32_t month = 1, day = 1, hour = 0, minute = 0, second = 0;
-    Digits fraction{};
+    char* fraction = nullptr;  // in the text, or as the application passes it
+    uint32_t digits = 0;       // of the fraction
     int32_t zone = kNoZone;
 };
 
@@ -54,10 +50,10 @@ bool take_year(std::string_view& text, int32_t& year) {
     return year == number && year != 0;
 }
 
-Digits take_fraction(std::string_view& text) {
-    const Digits digits{text.data(), static_cast<uint32_t>(digit_run(text))};
-    text.remove_prefix(digits.count);
-    return digits.count ? digits : Digits{};
+void take_fraction(std::string_view& text, char*& fraction, uint32_t& digits) {
+    digits = static_cast<uint32_t>(digit_run(text));
+    fraction = digits ? const_cast<char*>(text.data()) : nullptr;
+    text.remove_prefix(digits);
 }
 
 bool take_zone(std::string_view& text, int32_t& zone) {
@@ -87,7 +83,7 @@ bool take_part(std::string_view& text, char part, XsdTime& value) {
         case 's':
             return take_digits(text, 2, value.second);
         case 'f':
-            if (take(text, '.')) value.fraction = take_fraction(text);
+            if (take(text, '.')) take_fraction(text, value.fraction, value.digits);
             return true;
         default:
             return take(text, part);
@@ -95,11 +91,28 @@ bool take_part(std::string_view& text, char part, XsdTime& value) {
 }
 
 // What follows the zone is ignored.
-bool read(std::string_view text, std::string_view pattern, XsdTime& value) {
+bool take_time(std::string_view text, std::string_view pattern, XsdTime& value) {
     for (const char part : pattern) {
         if (!take_part(text, part, value)) return false;
     }
     return take_zone(text, value.zone);
+}
+
+// A field, and where the application wants it.
+template <class Field>
+struct Wanted {
+    Wanted(Field* output, Field XsdTime::*field) : output(output), field(field) {}
+
+    Field* output;
+    Field XsdTime::*field;
+};
+
+template <class... Field>
+int read(ZeqGlobal* world, const char* text, std::string_view pattern, Wanted<Field>... wanted) {
+    XsdTime value;
+    if (!all_given(world, text, wanted.output...) || !take_time(text, pattern, value)) return kBadTime;
+    ((*wanted.output = value.*wanted.field), ...);
+    return kSuccess;
 }
 
 // A number and its designator. A number that belongs to a later component is left, and this one is 0.
@@ -118,24 +131,20 @@ bool take_component(std::string_view& text, char designator, uint32_t& value) {
 
 // ---- writing -------------------------------------------------------------------------------------
 
-bool is_valid(const Digits& fraction) {
-    return fraction.first || fraction.count == 0;
-}
-
 bool is_valid(const XsdTime& value) {
-    const bool midnight = value.hour == 24 && value.minute == 0 && value.second == 0 && !value.fraction.count;
+    const bool midnight = value.hour == 24 && value.minute == 0 && value.second == 0 && value.digits == 0;
     const bool zone = value.zone == kNoZone || value.zone == kUtc ||
                       (value.zone >= -kMaxOffset && value.zone <= kMaxOffset);
     return value.year != 0 && value.month >= 1 && value.month <= 12 && value.day >= 1 && value.day <= 31 &&
            (value.hour < 24 || midnight) && value.minute < 60 && value.second <= 60 &&
-           is_valid(value.fraction) && zone;
+           (value.fraction || value.digits == 0) && zone;
 }
 
-char* put_fraction(char* out, const Digits& fraction) {
-    if (fraction.count == 0) return out;
+char* put_fraction(char* out, const char* fraction, uint32_t digits) {
+    if (digits == 0) return out;
     *out++ = '.';
-    std::memcpy(out, fraction.first, fraction.count);
-    return out + fraction.count;
+    std::memcpy(out, fraction, digits);
+    return out + digits;
 }
 
 char* put_zone(char* out, int32_t zone) {
@@ -167,7 +176,7 @@ char* put_part(char* out, char part, const XsdTime& value) {
         case 's':
             return put_digits(out, 2, value.second);
         case 'f':
-            return put_fraction(out, value.fraction);
+            return put_fraction(out, value.fraction, value.digits);
         default:
             *out++ = part;
             return out;
@@ -181,7 +190,7 @@ int write(ZeqGlobal* world, std::string_view pattern, const XsdTime& value, char
         for (const char part : pattern) out = put_part(out, part, value);
         return put_zone(out, value.zone);
     };
-    return give_text(world, output, kWithoutFraction + value.fraction.count, put) ? kSuccess : kBadTime;
+    return give_text(world, output, kWithoutFraction + value.digits, put) ? kSuccess : kBadTime;
 }
 
 char* put_component(char* out, uint32_t value, char designator) {
@@ -194,90 +203,47 @@ char* put_component(char* out, uint32_t value, char designator) {
 }  // namespace
 
 int zeqGYearToInts(ZeqGlobal* world, const char* text, int32_t* year, int32_t* zone) {
-    XsdTime value;
-    if (!all_given(world, text, year, zone) || !read(text, kGYear, value)) return kBadTime;
-    *year = value.year;
-    *zone = value.zone;
-    return kSuccess;
+    return read(world, text, kGYear, Wanted{year, &XsdTime::year}, Wanted{zone, &XsdTime::zone});
 }
 
 int zeqGYearMonthToInts(ZeqGlobal* world, const char* text, int32_t* year, uint32_t* month, int32_t* zone) {
-    XsdTime value;
-    if (!all_given(world, text, year, month, zone) || !read(text, kGYearMonth, value)) return kBadTime;
-    *year = value.year;
-    *month = value.month;
-    *zone = value.zone;
-    return kSuccess;
+    return read(world, text, kGYearMonth, Wanted{year, &XsdTime::year}, Wanted{month, &XsdTime::month},
+                Wanted{zone, &XsdTime::zone});
 }
 
 int zeqGMonthToInts(ZeqGlobal* world, const char* text, uint32_t* month, int32_t* zone) {
-    XsdTime value;
-    if (!all_given(world, text, month, zone) || !read(text, kGMonth, value)) return kBadTime;
-    *month = value.month;
-    *zone = value.zone;
-    return kSuccess;
+    return read(world, text, kGMonth, Wanted{month, &XsdTime::month}, Wanted{zone, &XsdTime::zone});
 }
 
 int zeqGDayToInts(ZeqGlobal* world, const char* text, uint32_t* day, int32_t* zone) {
-    XsdTime value;
-    if (!all_given(world, text, day, zone) || !read(text, kGDay, value)) return kBadTime;
-    *day = value.day;
-    *zone = value.zone;
-    return kSuccess;
+    return read(world, text, kGDay, Wanted{day, &XsdTime::day}, Wanted{zone, &XsdTime::zone});
 }
 
 int zeqGMonthDayToInts(ZeqGlobal* world, const char* text, uint32_t* month, uint32_t* day, int32_t* zone) {
-    XsdTime value;
-    if (!all_given(world, text, month, day, zone) || !read(text, kGMonthDay, value)) return kBadTime;
-    *month = value.month;
-    *day = value.day;
-    *zone = value.zone;
-    return kSuccess;
+    return read(world, text, kGMonthDay, Wanted{month, &XsdTime::month}, Wanted{day, &XsdTime::day},
+                Wanted{zone, &XsdTime::zone});
 }
 
 int zeqDateToInts(ZeqGlobal* world, const char* text, int32_t* year, uint32_t* month, uint32_t* day,
                   int32_t* zone) {
-    XsdTime value;
-    if (!all_given(world, text, year, month, day, zone) || !read(text, kDate, value)) return kBadTime;
-    *year = value.year;
-    *month = value.month;
-    *day = value.day;
-    *zone = value.zone;
-    return kSuccess;
+    return read(world, text, kDate, Wanted{year, &XsdTime::year}, Wanted{month, &XsdTime::month},
+                Wanted{day, &XsdTime::day}, Wanted{zone, &XsdTime::zone});
 }
 
 int zeqTimeToInts(ZeqGlobal* world, const char* text, uint32_t* hour, uint32_t* minute, uint32_t* second,
                   char** fraction, uint32_t* digits, int32_t* zone) {
-    XsdTime value;
-    if (!all_given(world, text, hour, minute, second, fraction, digits, zone)) return kBadTime;
-    if (!read(text, kTime, value)) return kBadTime;
-    *hour = value.hour;
-    *minute = value.minute;
-    *second = value.second;
-    *fraction = const_cast<char*>(value.fraction.first);
-    *digits = value.fraction.count;
-    *zone = value.zone;
-    return kSuccess;
+    return read(world, text, kTime, Wanted{hour, &XsdTime::hour}, Wanted{minute, &XsdTime::minute},
+                Wanted{second, &XsdTime::second}, Wanted{fraction, &XsdTime::fraction},
+                Wanted{digits, &XsdTime::digits}, Wanted{zone, &XsdTime::zone});
 }
 
 int zeqDateTimeToInts(ZeqGlobal* world, const char* text, int32_t* year, uint32_t* month, uint32_t* day,
                       uint32_t* hour, uint32_t* minute, uint32_t* second, char** fraction, uint32_t* digits,
                       int32_t* zone) {
-    XsdTime value;
-    if (!all_given(world, text, year, month, day, hour, minute, second, fraction, digits, zone)) {
-        return kBadTime;
-    }
-    if (!read(text, kDateTime, value)) return kBadTime;
-    *year = value.year;
-    *month = value.month;
-    *day = value.day;
-    *hour = value.hour;
-    *minute = value.minute;
-    *second = value.second;
-    *fraction = const_cast<char*>(value.fraction.first);
-    *digits = value.fraction.count;
-    *zone = value.zone;
-    return kSuccess;
+    return read(world, text, kDateTime, Wanted{year, &XsdTime::year}, Wanted{month, &XsdTime::month},
+                Wanted{day, &XsdTime::day}, Wanted{hour, &XsdTime::hour}, Wanted{minute, &XsdTime::minute},
+                Wanted{second, &XsdTime::second}, Wanted{fraction, &XsdTime::fraction},
+                Wanted{digits, &XsdTime::digits}, Wanted{zone, &XsdTime::zone});
 }
 
 int zeqIntsToGYear(ZeqGlobal* world, int32_t year, int32_t zone, char** output) {
@@ -306,15 +272,19 @@ int zeqIntsToDate(ZeqGlobal* world, int32_t year, uint32_t month, uint32_t day, 
 
 int zeqIntsToTime(ZeqGlobal* world, uint32_t hour, uint32_t minute, uint32_t second, const char* fraction,
                   uint32_t digits, int32_t zone, char** output) {
-    const XsdTime value{
-        .hour = hour, .minute = minute, .second = second, .fraction = {fraction, digits}, .zone = zone};
+    const XsdTime value{.hour = hour,
+                        .minute = minute,
+                        .second = second,
+                        .fraction = const_cast<char*>(fraction),
+                        .digits = digits,
+                        .zone = zone};
     return write(world, kTime, value, output);
 }
 
 int zeqIntsToDateTime(ZeqGlobal* world, int32_t year, uint32_t month, uint32_t day, uint32_t hour,
                       uint32_t minute, uint32_t second, const char* fraction, uint32_t digits, int32_t zone,
                       char** output) {
-    const XsdTime value{year, month, day, hour, minute, second, {fraction, digits}, zone};
+    const XsdTime value{year, month, day, hour, minute, second, const_cast<char*>(fraction), digits, zone};
     return write(world, kDateTime, value, output);
 }
 
@@ -337,19 +307,18 @@ int zeqDurationToInts(ZeqGlobal* world, const char* text, uint8_t* negative, uin
         !take_component(rest, 'S', *seconds)) {
         return kBadTime;
     }
-    const bool point = take(rest, '.');
-    const Digits found = point ? take_fraction(rest) : Digits{};
-    *fraction = const_cast<char*>(found.first);
-    *digits = found.count;
-    return point && !found.first ? kBadTime : kSuccess;
+    *fraction = nullptr;
+    *digits = 0;
+    if (!take(rest, '.')) return kSuccess;
+    take_fraction(rest, *fraction, *digits);
+    return *fraction ? kSuccess : kBadTime;
 }
 
 int zeqIntsToDuration(ZeqGlobal* world, uint8_t negative, uint32_t years, uint32_t months, uint32_t days,
                       uint32_t hours, uint32_t minutes, uint32_t seconds, const char* fraction,
                       uint32_t digits, char** output) {
     constexpr size_t kWithoutFraction = 80;
-    const Digits ofSecond{fraction, digits};
-    if (!world || !output || !is_valid(ofSecond)) return kBadTime;
+    if (!world || !output || (digits && !fraction)) return kBadTime;
 
     const bool date = years || months || days, wholeSeconds = seconds || digits;
     const bool time = hours || minutes || wholeSeconds;
@@ -365,7 +334,7 @@ int zeqIntsToDuration(ZeqGlobal* world, uint8_t negative, uint32_t years, uint32
         out = put_component(out, minutes, 'M');
         if (time && !wholeSeconds) return out;
         out = put_number(out, seconds);
-        out = put_fraction(out, ofSecond);
+        out = put_fraction(out, fraction, digits);
         *out++ = 'S';
         return out;
     };
