@@ -36,7 +36,6 @@ private:
 template <class Done>
 [[gnu::always_inline]] inline uint8_t* BerEncoder::each_component(Frame& frame, const TypeRecord& type,
                                                                   uint8_t* place, uint8_t* at, Done&& done) {
-    const TypeRecord* const types = schema_.table->types;
     const FieldRecord* const fields = schema_.table->fields + type.first;
     const FieldRecord* const holder = relay_holder({schema_, &type});
     for (uint64_t i = type.count; i-- > 0;) {
@@ -50,17 +49,21 @@ template <class Done>
         }
         frame.enter(field, static_cast<unsigned>(i + 1));
         at = &field == holder ? relay(RelayedExtensions::kept(world_, component()), at, done)
-                              : encode_inner(types[field.type], place + field.offset, at);
+                              : encode_inner(field.type, place + field.offset, at);
         done(at);
     }
     return at;
 }
 
-uint8_t* BerEncoder::encode_in_order(const TypeRecord& type, uint8_t* place, uint8_t* at) {
-    Frame frame(world_, &type);
+uint8_t* BerEncoder::encode_record(unsigned type, uint8_t* place, uint8_t* at) {
+    const TypeRecord& record = schema_.table->types[type];
+    Frame frame(world_, &record);
     const uint64_t end = out_.written(at);
-    at = each_component(frame, type, place, at, [](const uint8_t*) {});
-    return begin_levels(type, at, out_.written(at) - end, true);
+    at = each_component(frame, record, place, at, [](const uint8_t*) {});
+    const uint64_t length = out_.written(at) - end;
+    const TypeDigest& digest = digests_[type];
+    if (length + 2 < kLongLength && out_.has_room_before(at, 4)) return begin_usual(digest, at, length);
+    return begin_all_levels({schema_, &record}, at, length, true);
 }
 
 uint8_t* BerEncoder::encode_components(Frame& frame, const ValueRef& value, uint8_t* at) {
@@ -106,7 +109,7 @@ uint8_t* BerEncoder::encode_choice(Frame& frame, const ValueRef& value, uint8_t*
     return constructed(value.type, at, [&](uint8_t* end) {
         return alternative.field == relay_holder(value.type)
                    ? relay(RelayedExtensions::kept(world_, alternative.value), end, [](const uint8_t*) {})
-                   : encode_type(alternative.value, end);
+                   : encode_inner(alternative.field->type, alternative.value.place, end);
     });
 }
 
@@ -129,7 +132,7 @@ uint8_t* BerEncoder::encode_elements(Frame& frame, const ValueRef& value, uint8_
         Parts parts(world_, out_, end);
         for (uint64_t i = count; i-- > 0;) {
             frame.number = static_cast<int64_t>(i + 1);
-            end = encode_type(places ? ValueRef{elements.type(), places[i], true} : elements[i], end);
+            end = encode_inner(value.type->first, places ? places[i] : elements[i].place, end);
             if (sorts) parts.close(end);
         }
         if (sorts) parts.sort(world_, end, Order::Octets);

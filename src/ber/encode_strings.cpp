@@ -129,22 +129,15 @@ std::span<const uint8_t> BerEncoder::shortest_huge(const ValueRef& value, std::s
     return octets;
 }
 
-uint8_t* BerEncoder::encode_text(const TypeRecord& type, const uint8_t* octets, uint64_t count, uint8_t* at) {
-    const uint16_t* const tags = schema_.table->tagTable + type.tags;
-    if (tags[0] > kCommonTags) return nullptr;
-    if (checking_ && type.universalTag >= kOidIri) return nullptr;
-    if (checking_ && type.universalTag == kUtf8String && !zeqCheckUTF8String(octets, count, 1))
-        return nullptr;
-    copy_short(at - count, octets, count);
-    return begin_short_levels(tags, at - count, count, false);
+uint8_t* BerEncoder::encode_terminated(const TypeDigest& type, const uint8_t* text, uint8_t* at) {
+    const uint64_t count = strnlen(reinterpret_cast<const char*>(text), type.limit);
+    if (count == type.limit) return nullptr;
+    return type.isUtf8 ? encode_utf8(type, text, count, at) : copy_usual(type, text, count, at);
 }
 
-uint8_t* BerEncoder::encode_terminated(const TypeRecord& type, const uint8_t* text, uint8_t* at) {
-    if (type.universalTag == kUtcTime || type.universalTag == kGeneralizedTime) return nullptr;
-    const uint64_t room = behind_pointer(type) ? kNone : type.valueSize;  // with the NUL, as bounds
-    const uint64_t count = strnlen(reinterpret_cast<const char*>(text), std::min(room, kCommonLength + 1));
-    if (count > kCommonLength || count >= room || (bounded(type) && count >= type.bound)) return nullptr;
-    return encode_text(type, text, count, at);
+uint8_t* BerEncoder::encode_utf8(const TypeDigest& type, const uint8_t* text, uint64_t count, uint8_t* at) {
+    const bool wrong = checking_ && count && !zeqCheckUTF8String(text, count, 1);
+    return wrong ? nullptr : copy_usual(type, text, count, at);
 }
 
 uint8_t* BerEncoder::write_octets(const TypeRef& type, std::span<const uint8_t> octets, uint8_t* at) {

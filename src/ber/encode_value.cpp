@@ -14,6 +14,7 @@ BerEncoder::BerEncoder(World& world, Output& out, bool indefinite)
     : world_(world),
       out_(out),
       schema_(world.schema),
+      digests_(type_digests(world)),
       indefinite_(indefinite),
       der_(world.record->encodingRules == ZEQ_DER),
       cer_(world.record->encodingRules == ZEQ_CER),
@@ -21,7 +22,12 @@ BerEncoder::BerEncoder(World& world, Output& out, bool indefinite)
       checking_(!(world.mode.callFlags & NOCONSTRAIN)),
       plain_(!indefinite && !world.mode.tracing) {}
 
-uint8_t* BerEncoder::encode_carefully(const ValueRef& slot, uint8_t* at) {
+uint8_t* BerEncoder::encode_new(unsigned type, uint8_t* place, uint8_t* at) {
+    digests_[type] = digest_of(schema_.type(type));
+    return encode_usual(type, place, at);
+}
+
+uint8_t* BerEncoder::encode_type(const ValueRef& slot, uint8_t* at) {
     Frame frame(world_, &slot.type.record());
     const ValueRef value = slot.follow();
     if (!value.place) fail(world_, Row::NullPointerInValue);

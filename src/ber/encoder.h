@@ -13,6 +13,7 @@
 #pragma once
 
 #include "ber/tags.h"
+#include "ber/type_digest.h"
 #include "core/frame.h"
 #include "core/output.h"
 #include "model/value.h"
@@ -36,26 +37,22 @@ public:
     BerEncoder(World& world, Output& out, bool indefinite);
 
     // The complete encoding of a value: identifiers, lengths, contents.
-    uint8_t* encode_type(const ValueRef& slot, uint8_t* at) {
-        uint8_t* const done = encode_common(slot.type.record(), slot.place, at);
-        return done ? done : encode_carefully(slot, at);
-    }
+    uint8_t* encode_type(const ValueRef& slot, uint8_t* at);
 
 private:
-    // Of a component or element.
-    uint8_t* encode_inner(const TypeRecord& type, uint8_t* place, uint8_t* at) {
-        uint8_t* const done = encode_common(type, place, at);
-        return done ? done : encode_carefully({{schema_, &type}, place, true}, at);
+    // The same of a component or element.
+    uint8_t* encode_inner(unsigned type, uint8_t* place, uint8_t* at) {
+        uint8_t* const done = encode_usual(type, place, at);
+        return done ? done : encode_type({schema_.type(type), place, true}, at);
     }
 
-    // Most values of a message are short numbers and strings of which nothing needs a second look. Nothing is
-    // written and NULL returned for all others, and for whatever may be wrong.
-    uint8_t* encode_common(const TypeRecord& type, uint8_t* place, uint8_t* at);
-    uint8_t* encode_text(const TypeRecord& type, const uint8_t* octets, uint64_t count, uint8_t* at);
-    uint8_t* encode_terminated(const TypeRecord& type, const uint8_t* text, uint8_t* at);
-    static constexpr uint64_t kCommonLength = 100, kCommonTags = 2, kCommonRoom = 128;
-
-    uint8_t* encode_carefully(const ValueRef& slot, uint8_t* at);
+    // Most values of a message are short numbers and strings, and records of them, of which nothing needs a
+    // second look. Nothing is written and NULL returned for all others, and for whatever may be wrong.
+    uint8_t* encode_usual(unsigned type, uint8_t* place, uint8_t* at);
+    uint8_t* encode_new(unsigned type, uint8_t* place, uint8_t* at);
+    uint8_t* encode_record(unsigned type, uint8_t* place, uint8_t* at);
+    uint8_t* encode_terminated(const TypeDigest& type, const uint8_t* text, uint8_t* at);
+    uint8_t* encode_utf8(const TypeDigest& type, const uint8_t* text, uint64_t count, uint8_t* at);
 
     // ---- identifiers and lengths
 
@@ -160,6 +157,7 @@ private:
     World& world_;
     Output& out_;
     const Schema& schema_;
+    TypeDigest* const digests_;
     const bool indefinite_;
     const bool der_;
     const bool cer_;
@@ -177,50 +175,60 @@ inline uint8_t* write_signed(uint8_t* at, int64_t number) {
     return at - (significantBits + 7) / 8;
 }
 
-inline uint8_t* BerEncoder::encode_common(const TypeRecord& type, uint8_t* place, uint8_t* at) {
-    if (!plain_ || !out_.has_room_before(at, kCommonRoom)) return nullptr;
-    if (behind_pointer(type)) place = load<uint8_t*>(place);
-    if (!place) return nullptr;
-    const uint16_t* const tags = schema_.table->tagTable + type.tags;
+// Identifiers and lengths in front of contents of less than 128 octets, which begin at `at`.
+inline uint8_t* begin_usual(const TypeDigest& type, uint8_t* at, uint64_t length) {
+    *--at = static_cast<uint8_t>(length);
+    *--at = type.identifier;
+    if (type.outerIdentifier) {
+        *--at = static_cast<uint8_t>(length + 2);
+        *--at = type.outerIdentifier;
+    }
+    return at;
+}
+
+inline uint8_t* copy_usual(const TypeDigest& type, const uint8_t* octets, uint64_t count, uint8_t* at) {
+    copy_short(at - count, octets, count);
+    return begin_usual(type, at - count, count);
+}
+
+inline uint8_t* BerEncoder::encode_usual(unsigned type, uint8_t* place, uint8_t* at) {
+    constexpr size_t kRoom = kUsualLength + 8;  // two identifiers and lengths, and what write_signed() needs
+    if (!plain_ || !out_.has_room_before(at, kRoom)) return nullptr;
+    const TypeDigest& digest = digests_[type];
+    if (digest.behindPointer && !(place = load<uint8_t*>(place))) return nullptr;
 
     uint8_t* start = at;
-    switch (const Kind kind = static_cast<Kind>(type.kind)) {
-        case Kind::Set:
+    switch (digest.form) {
+        case TypeDigest::Form::Unknown:
+            return encode_new(type, place, at);
+        case TypeDigest::Form::Other:
+            return nullptr;
+        case TypeDigest::Form::Set:
             if (der_) return nullptr;
             [[fallthrough]];
-        case Kind::Sequence:
-            return has_additions(type) ? nullptr : encode_in_order(type, place, at);
-        case Kind::CharsTerminated:
-            return encode_terminated(type, place, at);
-        case Kind::Integer:
-        case Kind::Enumerated:
-            start = write_signed(at, zeq_get_int(place, type.fieldWidth));
+        case TypeDigest::Form::Sequence:
+            return encode_record(type, place, at);
+        case TypeDigest::Form::Integer:
+            start = write_signed(at, zeq_get_int(place, digest.fieldWidth));
             break;
-        case Kind::Boolean:
+        case TypeDigest::Form::Boolean:
             *--start = *place ? 0xFF : 0;
             break;
-        case Kind::OctetsPointer:
-        case Kind::CharsPointer:
-        case Kind::OctetsInline:
-        case Kind::CharsInline: {
-            const uint64_t count = zeq_get_uint(place, type.fieldWidth);
-            const uint8_t* octets = place + type.dataOffset;
-            if (kind == Kind::OctetsPointer || kind == Kind::CharsPointer)
-                octets = load<const uint8_t*>(octets);
-            else if (type.dataOffset + count > type.valueSize)
-                return nullptr;
-            if (count > kCommonLength || !octets || (bounded(type) && count > type.bound)) return nullptr;
-            if (type.universalTag == kUtf8String || type.universalTag >= kOidIri)
-                return encode_text(type, octets, count, at);
-            start -= count;
-            copy_short(start, octets, count);
+        case TypeDigest::Form::Null:
             break;
+        case TypeDigest::Form::Octets:
+        case TypeDigest::Form::OctetsInPlace: {
+            const uint64_t count = zeq_get_uint(place, digest.fieldWidth);
+            const uint8_t* octets = place + digest.dataOffset;
+            if (digest.form == TypeDigest::Form::Octets) octets = load<const uint8_t*>(octets);
+            if (count > digest.limit || !octets) return nullptr;
+            return digest.isUtf8 ? encode_utf8(digest, octets, count, at)
+                                 : copy_usual(digest, octets, count, at);
         }
-        default:
-            return nullptr;
+        case TypeDigest::Form::Terminated:
+            return encode_terminated(digest, place, at);
     }
-    if (tags[0] > kCommonTags) return nullptr;
-    return begin_short_levels(tags, start, static_cast<uint64_t>(at - start), false);
+    return begin_usual(digest, start, static_cast<uint64_t>(at - start));
 }
 
 }  // namespace qorvun

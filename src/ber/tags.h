@@ -31,6 +31,11 @@ constexpr uint8_t kConstructed = 0x20;
 constexpr uint8_t kLongForm = 0x1F;
 constexpr uint8_t kIndefinite = 0x80;
 
+// Of a number that fits into the first octet.
+constexpr uint8_t short_identifier(uint16_t tag, bool constructed) {
+    return static_cast<uint8_t>((tag >> 8 & 0xC0) | (constructed ? kConstructed : 0) | tag_number(tag));
+}
+
 // Writes the identifier in front of `at`, which has room for three octets.
 inline uint8_t* encode_tag(uint8_t* at, uint16_t tag, bool constructed) {
     const unsigned number = tag_number(tag);

@@ -16,6 +16,7 @@
 namespace qorvun {
 
 struct ContextFrame;
+struct TypeDigest;
 struct PrintCapture;  // present/print_to_buffer.cpp
 
 // ---- memory (operations: core/memory.h, core/output.h)
@@ -242,6 +243,7 @@ struct World : RuntimeContext, Links, Settings {
     FILE* savedTraceStream = nullptr;  // to come back to when the trace file closes
     void* lastingPieces = nullptr;     // core/memory.h
     const ComponentIndex* componentIndexes[32] = {};
+    TypeDigest* typeDigests = nullptr;  // ber/type_digest.h
 
     // ---- the active memory pool and the hooks it replaced
     MemoryHandle* activeMemoryHandle = nullptr;
