@@ -87,17 +87,20 @@ struct PowerOfTen {
     bool isPlainZero = false;
 };
 
+// Numbers of ISO 6093 may have blanks in front and a comma as their decimal mark. Without a digit behind it,
+// a comma ends the number.
 bool read_power(std::string_view text, PowerOfTen& number) {
     const auto take_digit_run = [&] {
         const std::string_view digits = text.substr(0, digit_run(text));
         text.remove_prefix(digits.size());
         return digits;
     };
+    text.remove_prefix(std::min(text.find_first_not_of(' '), text.size()));
     number.negative = take(text, '-');
     if (!number.negative) take(text, '+');
     number.whole = take_digit_run();
-    const bool hasPoint = take(text, '.');
-    if (hasPoint) number.fraction = take_digit_run();
+    const bool hasMark = take(text, '.') || (text.size() > 1 && is_digit(text[1]) && take(text, ','));
+    if (hasMark) number.fraction = take_digit_run();
     if (number.whole.empty() && number.fraction.empty()) return false;
 
     const bool hasExponent = take(text, 'E') || take(text, 'e');
@@ -109,12 +112,12 @@ bool read_power(std::string_view text, PowerOfTen& number) {
         text = {rest, end};
     }
     if (!ends_number(text)) return false;
-    number.isPlainZero = number.whole == "0" && !hasPoint && !hasExponent;
+    number.isPlainZero = number.whole == "0" && !hasMark && !hasExponent;
 
-    // Zeros at the end move into the exponent, but those before a decimal point stay.
-    std::string_view& last = hasPoint ? number.fraction : number.whole;
+    // Zeros at the end move into the exponent, but those before a decimal mark stay.
+    std::string_view& last = hasMark ? number.fraction : number.whole;
     const size_t significant = last.find_last_not_of('0') + 1;
-    const size_t zeros = hasPoint ? 0 : last.size() - significant;
+    const size_t zeros = hasMark ? 0 : last.size() - significant;
     last = last.substr(0, significant);
     const int64_t moved = static_cast<int64_t>(zeros) - static_cast<int64_t>(number.fraction.size());
     if (__builtin_add_overflow(number.exponent, moved, &number.exponent)) return false;

@@ -82,6 +82,7 @@ TEST(DisplayText, OfARealIsAPowerOfTen) {
         {real(Store::Text), "\"0\"", "0"},
         {real(Store::Text), "\"12345678901234567890.5\"", "123456789012345678905E-1"},
         {real(Store::Text), "\"MINUS_INFINITY\"", "MINUS-INFINITY"},
+        {real(Store::Text), "\" 1,5E1\"", "15E0"},
         {real(Store::Text), "\"1.5, next\"", "15E-1"},
         {real(Store::Text), "\"1.5x\"", "none"},
         {real(Store::Text), "\"{1.5}\"", "none"},
