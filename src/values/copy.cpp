@@ -19,17 +19,26 @@ namespace qorvun {
 
 namespace {
 
-// Whether a copied record needs no look inside: it holds neither pointers nor counts.
-bool is_plain(const TypeRef& type) {
-    if (behind_pointer(type.record())) return false;
-    switch (type.family()) {
+// Whether values may hold pointers or counts, which need a look.
+constexpr bool may_have_parts(Family family) {
+    switch (family) {
         case Family::Unused:
         case Family::Integer:
         case Family::Enumerated:
         case Family::Boolean:
         case Family::Null:
         case Family::UsefulTime:
+            return false;
+        default:
             return true;
+    }
+}
+
+// Whether a copied record needs none.
+bool is_plain(const TypeRef& type) {
+    if (behind_pointer(type.record())) return false;
+    if (!may_have_parts(type.family())) return true;
+    switch (type.family()) {
         case Family::Real:
             return type.kind() == Kind::Real;
         case Family::Components:
@@ -163,14 +172,11 @@ private:
     }
 
     void own_parts(const ValueRef& value) {
+        if (may_have_parts(value.type.family())) own_all_parts(value);
+    }
+
+    void own_all_parts(const ValueRef& value) {
         switch (value.type.family()) {
-            case Family::Unused:
-            case Family::Integer:
-            case Family::Enumerated:
-            case Family::Boolean:
-            case Family::Null:
-            case Family::UsefulTime:
-                return;
             case Family::Real:
                 return own_real(value);
             case Family::Arcs:
