@@ -300,13 +300,13 @@ ZEQ_API int zeqSetXmlStylesheet(ZeqGlobal *world, const char *href);
 /* Allocates work memory for user encoding functions. */
 ZEQ_API void *ZeqSafeWorkMalloc(ZeqGlobal *world, void *request);
 
-/* ZeqFreeMemory guarded against memory faults. */
+/* As zeqFreeMemory, with memory faults trapped. */
 ZEQ_API void _zeqFreeMemory(ZeqGlobal *world, void *address);
 
-/* ZeqGetInitializedMemory guarded against memory faults. */
+/* As zeqGetInitializedMemory, with memory faults trapped. */
 ZEQ_API void *_zeqGetInitializedMemory(ZeqGlobal *world, uint64_t size);
 
-/* ZeqGetMemory guarded against memory faults. */
+/* As zeqGetMemory, with memory faults trapped. */
 ZEQ_API void *_zeqGetMemory(ZeqGlobal *world, uint64_t size);
 
 /* Adds a block to a stack memory. */

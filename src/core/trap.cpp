@@ -5,6 +5,8 @@
 #include <mutex>
 
 #include "core/call.h"
+#include "core/frame.h"
+#include "core/restore.h"
 
 namespace qorvun {
 
@@ -42,9 +44,17 @@ void pass_on(int signal, siginfo_t* info, void* context) {
     }
 }
 
-// The frames of the fault are still alive here, so the message can name the path to the value.
+// The frames of the fault are still alive here, so the message can name the path to the value. Codecs give
+// simple values no frame of their own, so the innermost one tells which component or element it was.
 void report_fault(World& world, int signal) {
     const int64_t number = signal;
+    const Restore restore(world.call.errorContext);
+    const ContextFrame* const around = world.call.errorContext;
+    ContextFrame value{around, nullptr};
+    if (around && around->kind != FrameKind::Root && around->number) {
+        if (around->child) value.type = &world.type(around->child->type).record();
+        world.call.errorContext = &value;
+    }
     try {
         world.mode.errorRoutine(world, Row::MemoryViolation, &number);
     } catch (...) {

@@ -9,6 +9,8 @@
 
 #include "core/frame.h"
 #include "core/trap.h"
+#include "model/value.h"
+#include "qorvun/link.h"
 #include "support/test_world.h"
 
 namespace qorvun::test {
@@ -130,6 +132,23 @@ TEST(Traps, TurnFaultsIntoErrorsAgainAndAgain) {
 
     sigaction(SIGSEGV, &before, &after);
     EXPECT_EQ(after.sa_handler, ours);
+}
+
+TEST(Traps, NameTheComponentWhoseAddressIsWrong) {
+    const Type rec = sequence("Rec", {{"a", ia5(Store::Terminated).pointer()}});
+    const Type list = sequence_of(rec).named("List");
+    TestWorld world({list, rec}, {.links = {zeqLinkBer}});
+    void* value = world.make(list, "{{a \"x\"}, {a \"y\"}}");
+    const ValueRef component = (*Components(Elements(world.ref(list, value))[1]).begin()).value;
+    const auto good = load<void*>(component.place);
+    store(component.place, forbidden());
+    zeqSetEncodingFlags(world, TRAPPING);
+    DataBuffer output{};
+    EXPECT_EQ(zeqEncode(world, world.pdu(list), value, &output), 14);
+    EXPECT_EQ(world.message(),
+              "E0014S: A memory-violation error occurred, signal 11; "
+              "check field 'a' (type: IA5String) of element #2 (type: Rec) PDU #1 'List'.");
+    store(component.place, good);
 }
 
 TEST(Traps, AFaultInTheReportEndsTheCallToo) {
