@@ -33,7 +33,7 @@ void* lasting_room(World& world, size_t size) {
     auto* const piece = static_cast<void**>(world.internalMalloc(2 * sizeof(void*) + size));
     if (!piece) fail(world, Row::OutOfMemory, size);
     *piece = std::exchange(world.lastingPieces, piece);
-    return piece + 2;  // aligned for anything
+    return piece + 2;
 }
 
 void release_lasting_pieces(World& world) {

@@ -36,7 +36,7 @@ struct WorkMark {
 struct WorkMemory {
     WorkMark mark;
     uint8_t* end = nullptr;
-    alignas(16) uint8_t own[2048];
+    alignas(8) uint8_t own[2048];
 };
 
 // Scratch that can be given back alone; the rest goes with the call.

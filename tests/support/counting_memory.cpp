@@ -1,6 +1,7 @@
 #include "support/counting_memory.h"
 
 #include <gtest/gtest.h>
+#include <sanitizer/asan_interface.h>
 
 #include <cstdlib>
 #include <cstring>
@@ -17,6 +18,9 @@ struct Piece {
     uint64_t number;
     uint64_t size;
 };
+
+// Applications' own functions may align to 8 octets only, so these never do more.
+constexpr size_t kFront = 8;
 
 // Never destroyed: a world may outlive the static objects of a test program.
 struct State {
@@ -38,8 +42,10 @@ void* CountingMemory::allocate(uint64_t size) {
     const std::lock_guard lock(s.mutex);
     ++s.allocations;
     if (s.failAt && s.allocations >= s.failAt) return nullptr;
-    void* address = malloc(size);
-    if (!address) return nullptr;
+    auto* const block = static_cast<char*>(malloc(kFront + size));
+    if (!block) return nullptr;
+    ASAN_POISON_MEMORY_REGION(block, kFront);
+    void* const address = block + kFront;
     memset(address, 0xA5, size);
     s.live[address] = {s.allocations, size};
     return address;
@@ -50,7 +56,7 @@ void CountingMemory::release(void* address) {
     State& s = state();
     const std::lock_guard lock(s.mutex);
     if (s.live.erase(address))
-        free(address);
+        free(static_cast<char*>(address) - kFront);
     else
         ADD_FAILURE() << "released, but not allocated: " << address;
 }
