@@ -4,6 +4,7 @@
 // lengths in the input, and the text of a simple value follows from its contents octets.
 #include "ber/decoder.h"
 #include "core/release.h"
+#include "core/work_text.h"
 #include "model/names.h"
 
 namespace qorvun {
@@ -30,23 +31,23 @@ TraceLevel read_level(const uint8_t*& at) {
             (first & kConstructed) != 0};
 }
 
+}  // namespace
+
 // A value's lines stand as deep as the values around it have identifiers.
-unsigned levels_of(const World& world, const ContextFrame& frame) {
-    return std::max<unsigned>(1, world.schema.table->tagTable[frame.type->tags]);
+unsigned BerDecoder::levels_of(const ContextFrame& frame) const {
+    return std::max<unsigned>(1, wrappers_of({schema_, frame.type}));
 }
 
-unsigned depth_of(const World& world, const ContextFrame& frame) {
+unsigned BerDecoder::depth_of(const ContextFrame& frame) const {
     unsigned depth = 0;
     for (const ContextFrame* f = frame.parent; f->kind != FrameKind::Root; f = f->parent)
-        depth += levels_of(world, *f);
+        depth += levels_of(*f);
     return depth;
 }
 
-}  // namespace
-
 unsigned BerDecoder::trace_level() const {
     const ContextFrame& frame = *world_.call.errorContext;
-    return world_.mode.tracing ? depth_of(world_, frame) + levels_of(world_, frame) : 0;
+    return world_.mode.tracing ? depth_of(frame) + levels_of(frame) : 0;
 }
 
 void BerDecoder::output_value(const uint8_t* contents, const char* text, const uint8_t* held) {
@@ -57,19 +58,19 @@ void BerDecoder::output_value(const uint8_t* contents, const char* text, const u
     const ContextFrame& parent = *frame.parent;
     output_line(world_, {.fieldName = parent.child ? component_name(world_.schema, *parent.child) : nullptr,
                          .fieldNumber = static_cast<uint32_t>(parent.number),
-                         .fieldKind = parent.kind == FrameKind::Root       ? TraceFieldKind::Pdu
-                                      : parent.kind == FrameKind::Elements ? TraceFieldKind::Element
-                                                                           : TraceFieldKind::Component,
+                         .fieldKind = parent.kind == FrameKind::Elements     ? TraceFieldKind::Element
+                                      : parent.kind == FrameKind::Components ? TraceFieldKind::Component
+                                                                             : TraceFieldKind::Pdu,
                          .type = frame.type,
-                         .nestedLevel = depth_of(world_, frame),
+                         .nestedLevel = depth_of(frame),
                          .levels = levels,
                          .text = text});
 }
 
-void BerDecoder::trace_value(const TypeRef& type, const uint8_t* at, const Extent& extent) {
-    const bool isUntagged = type.tags().empty();
+void BerDecoder::trace_value(const TypeRef& type, const uint8_t* at, const Extent& extent, uint64_t limit) {
+    const bool isUntagged = wrappers_of(type) == 0;
     const char* const text =
-        extent.is(Form::Primitive) && !isUntagged ? text_of(type, {at, extent.end}) : nullptr;
+        extent.is(Form::Primitive) && !isUntagged ? text_in_place(type, {at, extent.end}, limit) : nullptr;
     output_value(isUntagged ? position_ : at, text);
 }
 
@@ -113,10 +114,22 @@ void BerDecoder::trace_kept(Octets encoding) {
 
 void BerDecoder::trace_end_of_contents(size_t level) {
     const ContextFrame& frame = *world_.call.errorContext;
-    if (level == kInnermost) level = levels_of(world_, frame) - 1;
+    if (level == kInnermost) level = levels_of(frame) - 1;
     output_line(world_, {.kind = TraceRecord::Kind::EndOfContents,
-                         .nestedLevel = depth_of(world_, frame) + static_cast<unsigned>(level),
+                         .nestedLevel = depth_of(frame) + static_cast<unsigned>(level),
                          .levels = {}});
+}
+
+// An extensible string keeps what it has place for.
+const char* BerDecoder::text_in_place(const TypeRef& type, Octets contents, uint64_t limit) {
+    const bool isString = type.family() == Family::OctetString || type.family() == Family::CharString;
+    if (!isString || type.traits().unit > 1 || !extensible(type.record()) || contents.size() <= limit)
+        return text_of(type, contents);
+    WorkText text(world_);
+    const size_t left = contents.size() - limit;
+    text.print("%s  <%zu element%s skipped>", text_of(type, contents.first(limit)), left,
+               left == 1 ? " is" : "s are");
+    return text.c_str();
 }
 
 // The characters as the value will hold them.

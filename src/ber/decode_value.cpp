@@ -4,8 +4,9 @@
 
 namespace qorvun {
 
-BerDecoder::Joined BerDecoder::traced_contents(const TypeRef& type, const uint8_t* at, Extent extent) {
-    trace(type, at, extent);
+BerDecoder::Joined BerDecoder::traced_contents(Target target, const uint8_t* at, Extent extent) {
+    const TypeRef type = type_of(target);
+    if (world_.mode.tracing) trace_value(type, at, extent, limit_of(slot_of(target)));
     return extent.is(Form::Primitive) ? Joined{{at, extent.end}, extent.end} : join_string(type, at, extent);
 }
 

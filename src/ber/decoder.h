@@ -101,7 +101,7 @@ private:
             (this->*Decode)(target, {at, extent.end});
             return extent.end;
         }
-        const Joined string = traced_contents(type_of(target), at, extent);
+        const Joined string = traced_contents(target, at, extent);
         (this->*Decode)(target, string.contents);
         return string.behind;
     }
@@ -164,7 +164,7 @@ private:
 
     // ---- strings in segments, strings with a contents constraint
 
-    Joined traced_contents(const TypeRef& type, const uint8_t* at, Extent extent);
+    Joined traced_contents(Target target, const uint8_t* at, Extent extent);
     Joined join_string(const TypeRef& type, const uint8_t* at, const Extent& extent);
     Joined join_segments(const TypeRef& type, const uint8_t* at, Extent extent, size_t depth = 0);
     Header read_segment(const uint8_t* at, const uint8_t* limit, uint16_t tag, size_t depth);
@@ -219,8 +219,10 @@ private:
         if (world_.mode.tracing) [[unlikely]]
             trace_value(type, at, extent);
     }
+    unsigned levels_of(const ContextFrame& frame) const;
+    unsigned depth_of(const ContextFrame& frame) const;
     unsigned trace_level() const;  // of the lines of what the value holds
-    void trace_value(const TypeRef& type, const uint8_t* at, const Extent& extent);
+    void trace_value(const TypeRef& type, const uint8_t* at, const Extent& extent, uint64_t limit = kNone);
     void trace_encoding(const TypeRef& type, const uint8_t* at, Octets encoding, bool isWrapped);
     void trace_segment(const uint8_t* start, const Header& segment, size_t depth);
     void trace_skipped(const uint8_t* start);
@@ -228,6 +230,7 @@ private:
     void trace_end_of_contents(size_t level);
     void output_value(const uint8_t* contents, const char* text, const uint8_t* held = nullptr);
     const char* text_of(const TypeRef& type, Octets contents);
+    const char* text_in_place(const TypeRef& type, Octets contents, uint64_t limit);
     const char* real_text_of(Octets contents);
     const char* wide_text_of(const TypeRef& type, Octets contents);
 

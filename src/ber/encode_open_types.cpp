@@ -5,6 +5,17 @@
 
 namespace qorvun {
 
+namespace {
+
+// Of an encoding without its identifier. -1: indefinite, or none.
+int64_t length_at_start(std::span<const uint8_t> encoding) {
+    if (encoding.empty() || encoding[0] == kIndefinite) return -1;
+    const int lengthOctets = encoding[0] < kIndefinite ? 0 : encoding[0] & 0x7F;
+    return static_cast<int64_t>(encoding.size()) - 1 - lengthOctets;
+}
+
+}  // namespace
+
 uint8_t* BerEncoder::write_stored(std::span<const uint8_t> encoding, uint8_t* at) {
     note([&] { return trace_octets(world_, encoding); });
     return out_.write_before(at, encoding.data(), encoding.size());
@@ -49,7 +60,7 @@ uint8_t* BerEncoder::encode_fixed_open_type(const ValueRef& value, uint8_t* at) 
     const bool replaces = replaces_tag(type.record());
     const OpenTypeRef open(value);
     if (!open.encoding() || !open.length()) {
-        if (!(world_.record->encodingFlags & IGNORE_DEFER_DECODING))
+        if (!(world_.mode.callFlags & IGNORE_DEFER_DECODING))
             fail(world_, indefinite_ && replaces ? Row::OpenTypeEmpty : Row::DeferredWithoutLength);
         if (!open.decoded()) fail(world_, Row::NullPointerInValue);
         const TypeRef contained = find_pdu(world_, type->first);
@@ -61,36 +72,37 @@ uint8_t* BerEncoder::encode_fixed_open_type(const ValueRef& value, uint8_t* at) 
 
     std::span<const uint8_t> encoding(open.encoding(), open.length());
     bool isConstructed = true;
+    std::optional<int64_t> keptLength;
     if (replaces) {
         const Identifier identifier = identifier_of(world_, encoding);
         isConstructed = identifier.constructed;
         encoding = encoding.subspan(identifier.size);
+        keptLength = length_at_start(encoding);
     }
     if (indefinite_) at = end_levels(type, at, isConstructed, replaces);
     at = write_stored(encoding, at);
-    return begin_all_levels(type, at, encoding.size(), isConstructed, replaces);
+    return begin_all_levels(type, at, encoding.size(), isConstructed, keptLength);
 }
 
 uint8_t* BerEncoder::encode_contained(const ValueRef& value, uint8_t* at) {
     const ContainedRef contained(value);
     const ValueRef string = contained.string();
     const bool isBits = string.type.family() == Family::BitString;
+    StringView contents = string_of(string);
     if (encodes_contained(contained)) {
-        const ContainedEncoding encoding = zeqEncodeContainedType(world_, value, level_ + 1);
-        return isBits ? write_bits(value.type, encoding.octets.data(),
-                                   8 * encoding.octets.size() - encoding.unusedBits, at)
-                      : write_octets(value.type, encoding.octets, at);
-    }
-    const StringView stored = string_of(string);
-    if (stored.count == 0 && contained.has_decoded()) {
+        const auto [octets, unusedBits] = zeqEncodeContainedType(world_, value, level_ + 1);
+        contents = {octets.data(), isBits ? 8 * octets.size() - unusedBits : octets.size(), contents.unit};
+    } else if (contents.count == 0 && contained.has_decoded()) {
         const uint64_t rules = contained.rules();
         const bool isPer =
             rules == ZEQ_PER_ALIGNED || rules == ZEQ_PER_UNALIGNED || rules == ZEQ_CPER || rules == ZEQ_CUPER;
         if (!isBits || isPer) fail(world_, Row::ContainedTypeEmpty);
     }
-    if (stored.count && !stored.octets()) fail(world_, Row::NullPointerInValue);
-    return isBits ? write_bits(value.type, stored.octets(), stored.count, at)
-                  : write_octets(value.type, {stored.octets(), stored.count}, at);
+    if (contents.count && !contents.octets()) fail(world_, Row::NullPointerInValue);
+    if (isBits) return write_bits(value.type, contents.octets(), contents.count, at);
+    const std::span octets(contents.octets(), contents.count);
+    note_octets(string.type, octets);
+    return write_octets(value.type, octets, at);
 }
 
 }  // namespace qorvun

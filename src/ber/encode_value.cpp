@@ -105,7 +105,7 @@ Identifier identifier_of(World& world, std::span<const uint8_t> encoding) {
 }
 
 uint8_t* BerEncoder::begin_all_levels(const TypeRef& type, uint8_t* at, uint64_t length, bool constructed,
-                                      bool keepsLength) {
+                                      std::optional<int64_t> keptLength) {
     constexpr size_t kLongestHeader = 12;
     const std::span<const uint16_t> tags = own_tags(world_, type);
     const uint64_t end = out_.written(at) - length;
@@ -116,15 +116,15 @@ uint8_t* BerEncoder::begin_all_levels(const TypeRef& type, uint8_t* at, uint64_t
         const bool wraps = i + 1 < tags.size() || constructed;
         const bool indefinite = indefinite_ && wraps;
         length = out_.written(at) - end;
-        if (keepsLength && i + 1 == tags.size())
-            ;  // the stored encoding brings its own
+        auto shown = indefinite ? -1 : static_cast<int64_t>(length);
+        if (keptLength && i + 1 == tags.size())
+            shown = *keptLength;
         else if (indefinite)
             *--at = kIndefinite;
         else
             at = zeq_encode_length(at, length);
         at = encode_tag(at, tags[i], wraps);
-        if (world_.mode.tracing)
-            levels.push_back({indefinite ? -1 : static_cast<int64_t>(length), tags[i], wraps});
+        if (world_.mode.tracing) levels.push_back({shown, tags[i], wraps});
     }
     if (world_.mode.tracing) {
         std::ranges::reverse(levels);

@@ -12,6 +12,8 @@
 //   SET, SET OF                       as stored                 sorted           SET OF sorted
 #pragma once
 
+#include <optional>
+
 #include "ber/tags.h"
 #include "ber/type_digest.h"
 #include "core/frame.h"
@@ -82,8 +84,9 @@ private:
         }
         return at;
     }
+    // Behind a tag that stands in place of a stored encoding's own one follow the length octets of that.
     uint8_t* begin_all_levels(const TypeRef& type, uint8_t* at, uint64_t length, bool constructed,
-                              bool keepsLength = false);
+                              std::optional<int64_t> keptLength = {});
 
     // Frames a value whose contents a writer puts in front of the position it gets.
     template <class Contents>

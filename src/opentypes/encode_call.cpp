@@ -13,7 +13,8 @@ void set_mode(World& world, uint32_t flags) {
     if (!world.schema.has_open_types()) flags &= ~AUTOMATIC_ENCDEC;
     world.mode.callFlags = flags;
     world.mode.printErrors = flags & (DEBUGPDU | PRINT_ERRORS);
-    world.mode.tracing = flags & DEBUGPDU;
+    world.mode.tracing =
+        flags & DEBUGPDU && !(flags & DETERMINE_ENC_LENGTH);  // who only counts has no octets
 }
 
 }  // namespace

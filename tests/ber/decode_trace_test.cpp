@@ -53,5 +53,30 @@ EOC
 )");
 }
 
+TEST(BerDecodeTrace, ShowsWhatBecomesOfAValue) {
+    const Type number = integer().named("Number");
+    const Type rec =
+        sequence("Rec", {{"opened", fixed_open_type(number).tagged(1)},
+                         {"text", octets(Store::Inline).size(0, 4).extensible()},
+                         {"list", sequence_of(integer(), Store::Inline).size(0, 1).extensible()}});
+    TestWorld world({rec, number}, {.links = kBerLinks});
+    world->decodingFlags |= DEBUGPDU | IGNORE_DEFER_DECODING;
+    const char* const encoding = "30 17 A1 80 02 01 05 00 00 04 06 01 02 03 04 05 06 30 06 02 01 01 02 01 02";
+    EXPECT_EQ(printed(world, [&] { world.decode(rec, encoding); }),
+              R"(Rec SEQUENCE: tag = [UNIVERSAL 16] constructed; length = 23
+  opened OpenType: tag = [1] constructed; length = indef
+    Number INTEGER: tag = [UNIVERSAL 2] primitive; length = 1
+      5
+  EOC
+  text OCTET STRING: tag = [UNIVERSAL 4] primitive; length = 6
+    0x01020304  <2 elements are skipped>
+  list SEQUENCE OF: tag = [UNIVERSAL 16] constructed; length = 6
+    INTEGER: tag = [UNIVERSAL 2] primitive; length = 1
+      1
+    *SKIPPED*: tag = [UNIVERSAL 2] primitive; length = 1
+      <skipped>
+)");
+}
+
 }  // namespace
 }  // namespace qorvun::test

@@ -98,11 +98,12 @@ TEST(Traces, AreTheSameInBothDirections) {
                                               {"bits", bits(Store::Linked)},
                                               {"wide", bmp()},
                                               {"utf8", chars(12, Store::Wide16)},
-                                              {"date", iso_time(31)}})
+                                              {"date", iso_time(31)},
+                                              {"inside", containing(integer())}})
                              .extensible();
     const std::string stringsValue = "{pieces '41'H '4243'H, long '" + std::string(4000, '4') +
                                      "'H, bits '10000000'B '1'B, wide \"more than a line\", utf8 "
-                                     "\"\xC3\xA9\", date \"2024-01-31\", unknown "
+                                     "\"\xC3\xA9\", date \"2024-01-31\", inside CONTAINING 5, unknown "
                                      "{bits '11'B, encodings {'820102'H, 'A38005000000'H}}}";
     TestWorld world({kRecord, strings}, {.links = kRecordLinks, .relaySafe = true});
     const struct {
