@@ -180,7 +180,10 @@ inline void BerDecoder::decode_characters(Target target, Octets contents) {
 uint64_t BerDecoder::check_text(const TypeRef& type, Octets text) {
     const uint64_t tag = type->universalTag;
     if (tag == kOidIri || tag == kRelativeOidIri) _zeq_check_oid_iri(world_, as_text(text), tag == kOidIri);
-    return tag == kUtf8String ? count_utf8(text) : text.size();
+    if (tag != kUtf8String) return text.size();
+    const uint64_t count = count_utf8(text);
+    if (count > utf8_limit(type.record())) report(world_, Row::SizeViolated, count);
+    return count;
 }
 
 void BerDecoder::decode_checked_characters(Target target, Octets contents) {

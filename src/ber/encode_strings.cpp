@@ -70,8 +70,11 @@ void BerEncoder::check_text(const TypeRef& type, std::span<const uint8_t> octets
     if (!checking_ || type.family() != Family::CharString) return;
     const uint64_t tag = type->universalTag;
     const bool strict = canonical_ || !(world_.record->compatibilityFlags & kLenientUtf8);
-    if (tag == kUtf8String && !octets.empty() && !zeqCheckUTF8String(octets.data(), octets.size(), strict))
-        fail(world_, Row::BadUtf8);
+    if (tag == kUtf8String && !octets.empty()) {
+        const uint64_t count = zeqCheckUTF8String(octets.data(), octets.size(), strict);
+        if (!count) fail(world_, Row::BadUtf8);
+        if (count > utf8_limit(type.record())) fail(world_, Row::SizeExceeded, count);
+    }
     if (tag == kOidIri || tag == kRelativeOidIri) _zeq_check_oid_iri(world_, as_text(octets), tag == kOidIri);
 }
 

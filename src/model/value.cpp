@@ -51,7 +51,20 @@ uint64_t room_in_parent(const ValueRef& value) {
     }
 }
 
+// A UTF8String that is held as such.
+bool is_utf8(const TypeRecord& type) {
+    constexpr uint64_t kUtf8String = 12;
+    const KindTraits& traits = traits_of(static_cast<Kind>(type.kind));
+    return traits.family == Family::CharString && traits.unit == 1 && type.universalTag == kUtf8String;
+}
+
 }  // namespace
+
+uint64_t utf8_limit(const TypeRecord& type) {
+    if (!is_utf8(type) || !bounded(type) || !constrained(type) || extensible(type)) return kNone;
+    const bool terminated = traits_of(static_cast<Kind>(type.kind)).storage == Storage::Terminated;
+    return terminated && type.bound ? type.bound - 1 : type.bound;
+}
 
 uint64_t size_limit(const ValueRef& value, bool checking) {
     const TypeRecord& type = value.type.record();
@@ -70,7 +83,8 @@ uint64_t size_limit(const ValueRef& value, bool checking) {
         limit = room_in_parent(value);
         if (boundIsSize && (bounded(type) || traits.family == Family::EncodedOid))
             limit = std::min(limit, type.bound);
-    } else if (boundIsSize && bounded(type) && constrained(type) && !extensible(type) && checking) {
+    } else if (boundIsSize && bounded(type) && constrained(type) && !extensible(type) && checking &&
+               !is_utf8(type)) {
         limit = type.bound;
     }
     return terminated && limit != kNone && limit > 0 ? limit - 1 : limit;  // both count the NUL

@@ -119,6 +119,10 @@ private:
 // while the call checks constraints.
 uint64_t size_limit(const ValueRef& value, bool checking);
 
+// The size of a UTF8String is that of its characters (X.680 51.5), so size_limit() tells only what has room
+// in place. This many characters there may be while the call checks constraints.
+uint64_t utf8_limit(const TypeRecord& type);
+
 // ---- SET OF and SEQUENCE OF -----------------------------------------------------------------------------
 
 class Elements {

@@ -45,6 +45,20 @@ TEST(EveryStoredForm, GivesTheSameEncoding) {
     }
 }
 
+// The size of a UTF8String is that of its characters.
+TEST(Utf8Strings, AreAsLongAsTheyHaveCharacters) {
+    for (const Store store : {Store::Pointer, Store::Terminated, Store::Linked}) {
+        const Type two = utf8(store).size(0, 2);
+        const Type pair = sequence("Pair", {{"two", store == Store::Terminated ? two.pointer() : two}});
+        TestWorld world({pair}, {.links = kBerLinks});
+        world.use(ZEQ_DER);
+        EXPECT_EQ(world.encode(pair, "{two \"\xC3\xA9\xE2\x82\xAC\"}"), "30 07 0C 05 C3 A9 E2 82 AC");
+        EXPECT_EQ(world.decode(pair, "30 07 0C 05 C3 A9 E2 82 AC"), "{two \"\xC3\xA9\xE2\x82\xAC\"}");
+        EXPECT_EQ(world.encode(pair, "{two \"abc\"}").substr(0, 6), "E0016S");
+        EXPECT_EQ(world.decode(pair, "30 05 0C 03 61 62 63").substr(0, 6), "D0063S");
+    }
+}
+
 // DER and CER compare lists with their DEFAULT, so they need the comparer.
 const std::vector<Link> kRecordLinks = {zeqLinkBer, zeqLinkDer, zeqLinkCer, zeqLinkCmpValue};
 

@@ -92,6 +92,7 @@ TEST_F(ContainedTest, TraceLinesStandDeeper) {
   x INTEGER: tag = [UNIVERSAL 2] primitive; length = 1
     1
   o Contents Constraint: tag = [UNIVERSAL 4] primitive; length = 12
+    0x300a03080030800201050000
     Middle SEQUENCE: tag = [UNIVERSAL 16] constructed; length = 10
       m Contents Constraint: tag = [UNIVERSAL 3] primitive; length = 8
         0x0030800201050000
