@@ -1,5 +1,7 @@
 // Values in ASN.1 value notation (X.680 17), for people to read. Values are printed because something is
 // wrong with them, so bad data is shown where it stands, and the rest follows.
+#include <memory>
+
 #include "core/application_call.h"
 #include "core/call.h"
 #include "core/restore.h"
@@ -113,17 +115,21 @@ private:
     }
 
     void show(const ValueRef& value, DisplayFunction display) {
-        ZeqGlobal* const record = world_.record;
         out_.finish();
-        char* text = nullptr;
-        if (char* made = GetDisplayValueOfSimpleType(record, const_cast<TypeRecord*>(&value.type.record()),
-                                                     value.place)) {
-            // The function may not come back, and then only work memory is released.
-            const size_t size = strlen(made) + 1;
-            text = static_cast<char*>(memcpy(work_room(world_, size), made, size));
-            zeqFree(record, made);
-        }
-        call_application(world_, [&] { return display(record, text), 0; });
+        char* const text = display_text(value);
+        call_application(world_, [&] { return display(world_.record, text), 0; });
+    }
+
+    // The function may not come back, and then only work memory is released.
+    char* display_text(const ValueRef& value) {
+        const auto release = [this](char* text) { zeqFree(world_.record, text); };
+        const std::unique_ptr<char, decltype(release)> text(
+            GetDisplayValueOfSimpleType(world_.record, const_cast<TypeRecord*>(&value.type.record()),
+                                        value.place),
+            release);
+        if (!text) return nullptr;
+        const size_t size = strlen(text.get()) + 1;
+        return static_cast<char*>(memcpy(work_room(world_, size), text.get(), size));
     }
 
     // ---- simple values

@@ -134,6 +134,18 @@ TEST(DisplayFunction, ShowsValuesOfItsTypeInTheirPlace) {
               "value Rec ::= \n{\n  a '41'H,\n  b <<<<<<NULL>>>>>>,\n  c \n  {\n  },\n  d NULL\n}\n");
 }
 
+TEST(DisplayFunction, LeavesNoTextBehindWhenMemoryRunsOut) {
+    const Type type = shown(octets());
+    TestWorld world({type}, {.links = {link_functions}});
+    void* const value = world.make(type, "'" + std::string(20000, '4') + "'H");
+    const std::string text = printed(world, [&] {
+        world.fail_allocation(2);  // the text is there, a copy has no room
+        EXPECT_EQ(zeqPrintPDU(world, 1, value), 8);
+        world.fail_allocation(0);
+    });
+    EXPECT_EQ(text, "value Shown ::= ");
+}
+
 TEST(PrintingRoutines, AreThereForTheApplication) {
     TestWorld world({integer()});
     const auto call = [&]<class... Arguments>(unsigned i, Arguments... arguments) {
