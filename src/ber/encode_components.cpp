@@ -32,24 +32,29 @@ private:
 
 }  // namespace
 
+// Whether nothing of a component is written.
+bool BerEncoder::left_out(const FieldRecord& field, const TypeRecord& parent, uint8_t* place) {
+    if (removed(field) || !is_present(field, place, parent.fieldWidth)) return true;
+    const ValueRef component{schema_.type(field.type), place + field.offset, true};
+    // X.690 11.5: DEFAULT values are left out.
+    return canonical_ && has_default(field) && equals_default(world_, {&field, 0, component, true});
+}
+
 // Last to first; `done` learns where each begins.
 template <class Done>
 [[gnu::always_inline]] inline uint8_t* BerEncoder::each_component(Frame& frame, const TypeRecord& type,
-                                                                  uint8_t* place, uint8_t* at, Done&& done) {
+                                                                  uint8_t* place, const FieldRecord* holder,
+                                                                  uint8_t* at, Done&& done) {
     const FieldRecord* const fields = schema_.table->fields + type.first;
-    const FieldRecord* const holder = relay_holder({schema_, &type});
     for (uint64_t i = type.count; i-- > 0;) {
         const FieldRecord& field = fields[i];
-        const auto component = [&] { return ValueRef{schema_.type(field.type), place + field.offset, true}; };
-        if (optional_or_default(field) || can_be_absent(field)) {
-            if (removed(field) || !is_present(field, place, type.fieldWidth)) continue;
-            // X.690 11.5: DEFAULT values are left out.
-            if (canonical_ && has_default(field) && equals_default(world_, {&field, 0, component(), true}))
-                continue;
-        }
+        if (!mandatory_in_root(field) && left_out(field, type, place)) continue;
         frame.enter(field, static_cast<unsigned>(i + 1));
-        at = &field == holder ? relay(RelayedExtensions::kept(world_, component()), at, done)
-                              : encode_inner(field.type, place + field.offset, at);
+        uint8_t* const component = place + field.offset;
+        at = &field == holder
+                 ? relay(RelayedExtensions::kept(world_, {schema_.type(field.type), component, true}), at,
+                         done)
+                 : encode_inner(field.type, component, at);
         done(at);
     }
     return at;
@@ -59,7 +64,7 @@ uint8_t* BerEncoder::encode_record(unsigned type, uint8_t* place, uint8_t* at) {
     const TypeRecord& record = schema_.table->types[type];
     Frame frame(world_, &record);
     const uint64_t end = out_.written(at);
-    at = each_component(frame, record, place, at, [](const uint8_t*) {});
+    at = each_component(frame, record, place, nullptr, at, [](const uint8_t*) {});
     const uint64_t length = out_.written(at) - end;
     const TypeDigest& digest = digests_[type];
     if (length + 2 < kLongLength && out_.has_room_before(at, 4)) return begin_usual(digest, at, length);
@@ -72,11 +77,12 @@ uint8_t* BerEncoder::encode_components(Frame& frame, const ValueRef& value, uint
 
     // X.690 10.3: DER orders the components of a SET by tag.
     const bool sorts = der_ && value.type.kind() == Kind::Set && !keeps_set_order(type) && type.count > 1;
+    const FieldRecord* const holder = relay_holder(value.type);
     return constructed(value.type, at, [&](uint8_t* end) {
-        if (!sorts) return each_component(frame, type, value.place, end, [](const uint8_t*) {});
+        if (!sorts) return each_component(frame, type, value.place, holder, end, [](const uint8_t*) {});
         Parts parts(world_, out_, end);
-        end =
-            each_component(frame, type, value.place, end, [&](const uint8_t* start) { parts.close(start); });
+        end = each_component(frame, type, value.place, holder, end,
+                             [&](const uint8_t* start) { parts.close(start); });
         parts.sort(world_, end, Order::Identifiers);
         return end;
     });

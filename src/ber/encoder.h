@@ -133,7 +133,9 @@ private:
     uint8_t* encode_in_order(const TypeRecord& type, uint8_t* place, uint8_t* at);
     uint8_t* encode_components(Frame& frame, const ValueRef& value, uint8_t* at);
     template <class Done>
-    uint8_t* each_component(Frame& frame, const TypeRecord& type, uint8_t* place, uint8_t* at, Done&& done);
+    uint8_t* each_component(Frame& frame, const TypeRecord& type, uint8_t* place, const FieldRecord* holder,
+                            uint8_t* at, Done&& done);
+    bool left_out(const FieldRecord& field, const TypeRecord& parent, uint8_t* place);
     uint8_t* encode_choice(Frame& frame, const ValueRef& value, uint8_t* at);
     uint8_t* encode_elements(Frame& frame, const ValueRef& value, uint8_t* at);
 

@@ -4,6 +4,7 @@
 
 #include "ber/tags.h"
 #include "core/memory.h"
+#include "model/value.h"
 
 namespace qorvun {
 
@@ -11,12 +12,12 @@ namespace {
 
 using Form = TypeDigest::Form;
 
-Form form_of(const TypeRecord& type) {
-    switch (static_cast<Kind>(type.kind)) {
+Form form_of(const TypeRef& type) {
+    switch (type.kind()) {
         case Kind::Set:
         case Kind::Sequence:
-            if (has_additions(type)) return Form::Other;
-            return type.kind == static_cast<uint32_t>(Kind::Set) ? Form::Set : Form::Sequence;
+            if (has_additions(type.record()) || relay_holder(type)) return Form::Other;
+            return type.kind() == Kind::Set ? Form::Set : Form::Sequence;
         case Kind::Integer:
         case Kind::Enumerated:
             return Form::Integer;
@@ -73,7 +74,7 @@ TypeDigest* type_digests(World& world) {
 TypeDigest digest_of(const TypeRef& type) {
     const TypeRecord& record = type.record();
     const std::span<const uint16_t> tags = type.tags();
-    const Form form = form_of(record);
+    const Form form = form_of(type);
     const bool isText = traits_of(type.kind()).family == Family::CharString;
     const bool isConstructed = form == Form::Set || form == Form::Sequence;
     const bool shortTags =
