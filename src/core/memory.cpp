@@ -7,14 +7,6 @@
 
 namespace qorvun {
 
-void* mallocCall(World& world, uint64_t size) {
-    ZeqGlobal* const record = world.record;
-    const bool isDefault = record->getMemory == zeqUserMalloc;
-    void* const memory = isDefault ? record->mallocFn(size) : zeqMalloc(record, size);
-    if (!memory) fail(world, Row::OutOfMemory, size);
-    return memory;
-}
-
 void free_call(World& world, void* address) {
     zeqFree(world.record, address);
 }

@@ -10,6 +10,7 @@
 #include <span>
 #include <type_traits>
 
+#include "core/start_up.h"
 #include "core/world.h"
 
 namespace qorvun {
@@ -19,7 +20,13 @@ constexpr size_t align8(size_t size) {
 }
 
 // Memory from the hooks in force; out of memory ends the call. Not cleared.
-void* mallocCall(World& world, uint64_t size);
+inline void* mallocCall(World& world, uint64_t size) {
+    ZeqGlobal* const record = world.record;
+    const bool isDefault = record->getMemory == zeqUserMalloc;
+    void* const memory = isDefault ? record->mallocFn(size) : zeqMalloc(record, size);
+    if (!memory) fail(world, Row::OutOfMemory, size);
+    return memory;
+}
 void free_call(World& world, void* address);
 
 // Ends the use of a memory pool: the hooks that it replaced are in force again.
