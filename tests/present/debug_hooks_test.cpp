@@ -119,6 +119,7 @@ TEST(DebugFlagsOfNestedCalls, ShowThePartsOnceAmongTheWhole) {
               "\nThe encoder trace messages:\n\n"
               "Rec SEQUENCE: tag = [UNIVERSAL 16] constructed; length = 5\n"
               "  c Contents Constraint: tag = [UNIVERSAL 4] primitive; length = 3\n"
+              "    0x0101ff\n"
               "    BOOLEAN: tag = [UNIVERSAL 1] primitive; length = 1\n"
               "      TRUE\n"
               "\nThe encoder output:\n\n30050403 0101FF\n");
