@@ -2,9 +2,11 @@
 
 #include <dlfcn.h>
 
+#include <algorithm>
 #include <cstdlib>
 #include <cstring>
 #include <new>
+#include <utility>
 
 #include "core/alphabet_index.h"
 #include "core/memory.h"
@@ -40,6 +42,22 @@ void zeqMinit(ZeqGlobal* record) {
     record->getMemory = zeqUserMalloc;
     record->freeMemory = zeqUserFree;
     record->reallocMemory = zeqUserRealloc;
+}
+
+void change_table(World& world) {
+    ZeqGlobal* const record = world.record;
+    ControlTable* const table = record->controlTable;
+    if (const auto releaseObjects = std::exchange(world.terminationHook, nullptr)) {
+        record->controlTable = const_cast<ControlTable*>(world.schema.table);
+        releaseObjects(record);
+        record->controlTable = table;
+    }
+    world.schema.table = table;
+    world.objectSetTable = world.objectSets ? table->objectSets : nullptr;
+    world.objectSetFlags = nullptr;
+    std::ranges::fill(world.componentIndexes, nullptr);
+    world.typeDigests = nullptr;
+    release_lasting_pieces(world);
 }
 
 namespace {

@@ -241,7 +241,9 @@ struct World : RuntimeContext, Links, Settings {
     void* dynlibHandle = nullptr;
     FILE* traceFile = nullptr;         // opened by zeqOpenTraceFile
     FILE* savedTraceStream = nullptr;  // to come back to when the trace file closes
-    void* lastingPieces = nullptr;     // core/memory.h
+
+    // ---- worked out from the control table; change_table() forgets it
+    void* lastingPieces = nullptr;  // core/memory.h
     const ComponentIndex* componentIndexes[32] = {};
     TypeDigest* typeDigests = nullptr;  // ber/type_digest.h
 
@@ -259,13 +261,17 @@ struct World : RuntimeContext, Links, Settings {
     }
 };
 
+// The record has another control table: what the world keeps of the last one's types and objects is gone.
+void change_table(World& world);
+
 // The library's side of an application's record; none before zeqinit and after zeqterm.
 inline World* world_of(ZeqGlobal* record) {
     if (!record || !record->controlTable || !record->runtimeContext) return nullptr;
     auto* world = static_cast<World*>(record->runtimeContext);
     // The application may have moved its record, or given it another control table.
     world->record = record;
-    world->schema.table = record->controlTable;
+    if (world->schema.table != record->controlTable) [[unlikely]]
+        change_table(*world);
     return world;
 }
 

@@ -48,6 +48,40 @@ TEST(OlderCalls, EncodeAndDecodeBer) {
     EXPECT_EQ(zeqGetFlags(world), ZEQ_RELAXED | NOTRAPPING);
 }
 
+// What the library remembers of a large type belongs to its table.
+TEST(OlderCalls, TakeAnotherTableEachTime) {
+    constexpr unsigned kCount = 30;
+    const auto large = [](unsigned firstTag) {
+        std::vector<Member> components;
+        for (unsigned i = 0; i < kCount; ++i)
+            components.push_back({"c" + std::to_string(i), integer().implicit((firstTag + i) % kCount)});
+        return set("Large", components);
+    };
+    Table tables[] = {Table({large(0)}), Table({large(1)})};
+    std::vector<uint8_t> encoding = {0x31, 3 * kCount};
+    for (uint8_t tag = kCount; tag-- > 0;) encoding.insert(encoding.end(), {uint8_t(0x80 | tag), 1, tag});
+
+    TestWorld world({integer()});
+    uint64_t live = 0;
+    for (unsigned round = 0; round < 4; ++round) {
+        const unsigned firstTag = round % 2;
+        int pdu = 1;
+        uint64_t length = encoding.size();
+        void* input = encoding.data();
+        void* decoded = nullptr;
+        ASSERT_EQ(decode(world, &pdu, &input, &length, &decoded, nullptr, tables[firstTag], 0, nullptr), 0);
+        for (unsigned i = 0; i < kCount; ++i)
+            EXPECT_EQ(static_cast<int32_t*>(decoded)[i], static_cast<int32_t>((firstTag + i) % kCount));
+        void* again = nullptr;
+        ASSERT_EQ(encode(world, 1, decoded, &length, &again, tables[firstTag], 0, nullptr), 0);
+        EXPECT_EQ(static_cast<uint8_t*>(again)[2], 0x80 | firstTag);
+        freep(again);
+        freep(decoded);
+        if (round == 0) live = CountingMemory::live();
+        EXPECT_EQ(CountingMemory::live(), live);
+    }
+}
+
 TEST(OlderCalls, NeedAControlTable) {
     Table old({integer()});
     static_cast<ControlTable*>(old)->layoutVersion = 14;

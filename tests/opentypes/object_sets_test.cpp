@@ -57,6 +57,17 @@ TEST_F(ObjectSetsTest, AnApplicationAddsAndRemovesObjects) {
     EXPECT_EQ(codes(world), "1 ");
 }
 
+// An application may give its world another control table.
+TEST_F(ObjectSetsTest, EndWithTheirTable) {
+    TestWorld world({message(set), number});
+    EXPECT_EQ(zeqAddInfoObject(world, 1, world.make(coded, "{code 3, type Number}")), 0);
+    Table without({number});
+    ControlTable* const own = std::exchange(world->controlTable, without);
+    EXPECT_EQ(codes(world), "");
+    world->controlTable = own;
+    EXPECT_EQ(codes(world), "1 2 ");
+}
+
 TEST_F(ObjectSetsTest, RefusesWhatItCannotChange) {
     const auto closed = object_set(coded, {"{code 1, type Number}"});
     TestWorld world({message(closed), number});
