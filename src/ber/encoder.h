@@ -62,19 +62,12 @@ private:
     uint8_t* end_levels(const TypeRef& type, uint8_t* at, bool constructed, bool keepsLength = false);
 
     // Lengths and identifiers of all the type's tags, around contents of the given length.
-    [[gnu::always_inline]] uint8_t* begin_levels(const TypeRecord& type, uint8_t* at, uint64_t length,
-                                                 bool constructed) {
+    uint8_t* begin_levels(const TypeRecord& type, uint8_t* at, uint64_t length, bool constructed) {
         const uint16_t* const tags = schema_.table->tagTable + type.tags;
         const size_t longest = size_t{4} * tags[0];  // with lengths of one octet
-        if (length + longest < kLongLength && plain_) [[likely]]
-            return begin_short_levels(tags, out_.room_before(at, longest), length, constructed);
-        return begin_all_levels({schema_, &type}, at, length, constructed);
-    }
-    static uint8_t* begin_short_levels(const uint16_t* tags, uint8_t* at, uint64_t length, bool constructed) {
-        if (tags[0] == 1) [[likely]] {
-            *--at = static_cast<uint8_t>(length);
-            return encode_tag(at, tags[1], constructed);
-        }
+        if (length + longest >= kLongLength || !plain_)
+            return begin_all_levels({schema_, &type}, at, length, constructed);
+        at = out_.room_before(at, longest);
         const uint8_t* const end = at + length;
         for (unsigned i = tags[0]; i > 0; --i) {
             const auto size = static_cast<uint8_t>(end - at);
