@@ -73,7 +73,8 @@ TestWorld& world_for(bool relaySafe) {
 class Trial {
 public:
     explicit Trial(const Header& header)
-        : world_(world_for(header.relaySafe & 1)),
+        : relaysExtensions_(header.relaySafe & 1),
+          world_(world_for(relaysExtensions_)),
           rule_(kRules[header.rule % std::size(kRules)]),
           flags_(flags_of(header)),
           room_(static_cast<Room>(header.room % kRooms)),
@@ -147,10 +148,11 @@ private:
         return a.length == b.length && memcmp(a.value, b.value, a.length) == 0;
     }
 
-    // Canonical rules mend what nobody has checked. Text that is padded with NULs comes back with spaces.
+    // Canonical rules mend what nobody has checked, and put the extensions that a SET relays in order. Text
+    // that is padded with NULs comes back with spaces.
     bool same(void* a, void* b) {
-        const bool mayBeMended = rule_.canonical && flags_ & NOCONSTRAIN;
-        if (mayBeMended || zeqCmpValue(world_, pdu_, a, b) == 0) return true;
+        const bool mayChange = rule_.canonical && (flags_ & NOCONSTRAIN || relaysExtensions_);
+        if (mayChange || zeqCmpValue(world_, pdu_, a, b) == 0) return true;
         const auto with_spaces = [this](void* value) {
             std::string text = test::text_of({type(), static_cast<uint8_t*>(value), false});
             std::ranges::replace(text, '\0', ' ');
@@ -171,6 +173,7 @@ private:
         abort();
     }
 
+    const bool relaysExtensions_;
     TestWorld& world_;
     const Rule rule_;
     const uint32_t flags_;

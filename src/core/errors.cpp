@@ -220,10 +220,8 @@ void free_ext_errMsg(World& world) {
 }
 
 Verdict verdict_on(const World& world, Row row) {
-    const uint32_t rules = world.record->encodingRules;
-    const bool berFamily = rules == ZEQ_BER || rules == ZEQ_DER || rules == ZEQ_CER;
-    const bool goesOn = berFamily && world.mode.isDecoder && world.mode.printErrors && !world.mode.checking &&
-                        !(message(row).flags & kSevere);
+    const bool goesOn = world.is_ber() && world.mode.isDecoder && world.mode.printErrors &&
+                        !world.mode.checking && !(message(row).flags & kSevere);
     return goesOn ? Verdict::GoOn : Verdict::End;
 }
 

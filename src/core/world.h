@@ -256,6 +256,7 @@ struct World : RuntimeContext, Links, Settings {
     RuleEntries& linked(Coder coder) { return entries[static_cast<size_t>(coder)]; }
     TypeRef type(unsigned index) const { return schema.type(index); }
     bool in_call() const { return openCalls; }
+    bool is_ber() const { return record->encodingRules == ZEQ_BER || canonical_ber(); }
     bool canonical_ber() const {
         return record->encodingRules == ZEQ_DER || record->encodingRules == ZEQ_CER;
     }

@@ -180,7 +180,7 @@ private:
                 checked_string(world_, b);
                 return compare_char_real(text(a.place), text(b.place)) == 0;
             case Kind::RealMixed:
-                if (a.count_field() != b.count_field()) return false;
+                if (a.count_field() != b.count_field()) return is_zero(a) && is_zero(b);
                 if (a.count_field() == 1)
                     return compare_char_real(text(a.data_pointer()), text(b.data_pointer())) == 0;
                 return same_octets(a.data(), b.data(), type.valueSize - type.dataOffset);
@@ -189,6 +189,13 @@ private:
                     return world_.checkFloatValueFn(world_.record, a.place, b.place, &type, &type, 0) == 0;
                 return same_octets(a.place, b.place, type.valueSize);
         }
+    }
+
+    // Zero has no digits in BER (X.690 8.5.2), so a text of it comes back as a number.
+    static bool is_zero(const ValueRef& mixed) {
+        const uint8_t* const data = mixed.data();
+        return mixed.count_field() == 1 ? compare_char_real(load<const char*>(data), "0") == 0
+                                        : load<double>(data) == 0;
     }
 
     bool same_string(const ValueRef& a, const ValueRef& b) {

@@ -254,6 +254,8 @@ NrForm zeq_decimalReal(std::string_view text, NrForm expected, double* value, Re
             *value = std::copysign(kInfinite, *value);
             problems.add(Row::RealTooLarge);
         }
+    } else if (scan.exponentOverflow) {
+        problems.add(Row::ExponentTooLong);  // nobody could compare the text or make it canonical
     }
     const NrForm found = !scan.mantissaDigits ? None : scan.exponent ? Nr3 : scan.mark ? Nr2 : Nr1;
     if (expected != None && found != expected && problems.found().empty()) {

@@ -86,6 +86,7 @@ TEST(EqualValues, ComeFromDifferentEncodings) {
         const char* second;
     } cases[] = {
         {real(Store::Mixed), "09 02 C0 00", "09 01 43"},  // minus zero
+        {real(Store::Mixed), "09 05 03 30 2E 45 30", "09 00"},
         {named, "03 02 04 A0", "03 02 05 A0"},
         {named.stored(Store::Linked), "03 02 04 A0", "03 02 05 A0"},
         {named.stored(Store::Linked), "23 80 03 02 00 A0 03 02 00 00 00 00", "03 02 05 A0"},
