@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
+#include <memory>
 #include <new>
 #include <utility>
 
@@ -67,11 +68,15 @@ constexpr int kIncompatibleTable = 7, kNullFunction = 21, kLibraryNotLoaded = 97
 constexpr uint16_t kLayoutVersion = 15;
 
 // Memory that lives as long as the world comes straight from the allocation functions, whatever pool is
-// active.
+// active. A world begins with a cache line, or each call would pay for where the memory happens to lie.
 World* allocate_world(ZeqGlobal* record) {
-    void* memory = record->mallocFn(sizeof(World));
+    constexpr size_t kCacheLine = 64;
+    size_t room = sizeof(World) + kCacheLine;
+    void* const memory = record->mallocFn(room);
     if (!memory) return nullptr;
-    auto* world = new (memory) World();  // clears what applications see of it
+    void* start = memory;
+    auto* world = new (std::align(kCacheLine, sizeof(World), start, room)) World();
+    world->memory = memory;
     world->record = record;
     world->internalMalloc = record->mallocFn;
     world->internalFree = record->freeFn;
@@ -86,7 +91,7 @@ void free_world(World& world) {
     ZeqGlobal* record = world.record;
     free_ext_errMsg(world);
     release_lasting_pieces(world);
-    world.internalFree(&world);
+    world.internalFree(world.memory);
     record->runtimeContext = nullptr;
 }
 

@@ -235,6 +235,7 @@ struct World : RuntimeContext, Links, Settings {
     uint8_t padBits = 0;  // of the last PER encoding
 
     // ---- what the world owns
+    void* memory = nullptr;  // in which it lies itself
     void* (*internalMalloc)(uint64_t size) = nullptr;
     void (*internalFree)(void* address) = nullptr;
     void (*terminationHook)(ZeqGlobal*) = nullptr;
