@@ -123,7 +123,6 @@ private:
     std::span<const uint8_t> shortest_huge(const ValueRef& value, std::span<const uint8_t> octets);
     void check_size(const ValueRef& value, uint64_t count);
 
-    uint8_t* encode_in_order(const TypeRecord& type, uint8_t* place, uint8_t* at);
     uint8_t* encode_components(Frame& frame, const ValueRef& value, uint8_t* at);
     template <class Done>
     uint8_t* each_component(Frame& frame, const TypeRecord& type, uint8_t* place, const FieldRecord* holder,

@@ -14,15 +14,9 @@ struct World;
 constexpr uint16_t universal(unsigned number) {
     return static_cast<uint16_t>(number);
 }
-constexpr uint16_t tag_class(uint16_t tag) {
-    return tag >> 14;
-}
 constexpr uint16_t tag_number(uint16_t tag) {
     return tag & 0x3FFF;
 }
-
-// Universal tags of strings and times, as the control table tells them.
-constexpr uint64_t kUtf8String = 12, kUtcTime = 23, kGeneralizedTime = 24, kOidIri = 35, kRelativeOidIri = 36;
 
 constexpr uint16_t kBitStringTag = universal(3);
 constexpr uint16_t kOctetStringTag = universal(4);

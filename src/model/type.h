@@ -13,6 +13,10 @@ namespace qorvun {
 inline constexpr uint64_t kNone = ~uint64_t{0};
 inline constexpr uint16_t kNoType = 0xFFFF;
 
+// Universal tags of strings and times, as the control table tells them.
+inline constexpr uint64_t kUtf8String = 12, kUtcTime = 23, kGeneralizedTime = 24, kOidIri = 35,
+                          kRelativeOidIri = 36;
+
 class TypeRef;
 
 // A control table and its extension parameters: all that is needed to understand a type.

@@ -53,7 +53,6 @@ uint64_t room_in_parent(const ValueRef& value) {
 
 // A UTF8String that is held as such.
 bool is_utf8(const TypeRecord& type) {
-    constexpr uint64_t kUtf8String = 12;
     const KindTraits& traits = traits_of(static_cast<Kind>(type.kind));
     return traits.family == Family::CharString && traits.unit == 1 && type.universalTag == kUtf8String;
 }

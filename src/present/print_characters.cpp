@@ -12,7 +12,6 @@ namespace {
 enum class Alphabet : uint8_t { Octets, Utf8, Wide };
 
 Alphabet alphabet_of(const TypeRef& type) {
-    constexpr uint64_t kUtf8String = 12, kOidIri = 35, kRelativeOidIri = 36;
     if (type.traits().unit > 1) return Alphabet::Wide;
     const uint64_t tag = type->universalTag;
     const bool isUtf8 = tag == kUtf8String || tag == kOidIri || tag == kRelativeOidIri;
