@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "core/memory.h"
+#include "core/memory/memory.h"
 
 namespace qorvun {
 

@@ -3,11 +3,11 @@
 
 #include "ber/component_search.h"
 #include "ber/decoder.h"
+#include "codec/components.h"
+#include "codec/element_sink.h"
+#include "codec/relations.h"
 #include "core/call.h"
-#include "core/element_sink.h"
 #include "model/names.h"
-#include "opentypes/components.h"
-#include "opentypes/relations.h"
 
 namespace qorvun {
 

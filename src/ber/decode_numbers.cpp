@@ -3,9 +3,9 @@
 #include <bit>
 
 #include "ber/decoder.h"
-#include "core/arc_sink.h"
-#include "values/object_identifier.h"
-#include "values/useful_time.h"
+#include "codec/arc_sink.h"
+#include "values/oid/object_identifier.h"
+#include "values/time/useful_time.h"
 
 namespace qorvun {
 

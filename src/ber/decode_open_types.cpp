@@ -3,10 +3,10 @@
 #include <algorithm>
 
 #include "ber/decoder.h"
+#include "codec/relations.h"
+#include "codec/string_sink.h"
 #include "core/call.h"
-#include "core/release.h"
-#include "core/string_sink.h"
-#include "opentypes/relations.h"
+#include "core/memory/release.h"
 
 namespace qorvun {
 

@@ -4,10 +4,10 @@
 
 #include "ber/decoder.h"
 #include "ber/real_contents.h"
-#include "core/string_sink.h"
+#include "codec/string_sink.h"
 #include "qorvun/variables.h"
-#include "values/decimal_real.h"
-#include "values/real_special.h"
+#include "values/real/decimal_real.h"
+#include "values/real/real_special.h"
 
 namespace qorvun {
 

@@ -8,14 +8,14 @@
 
 #include "ber/decoder.h"
 #include "ber/iso_layout.h"
-#include "core/release.h"
-#include "core/string_sink.h"
+#include "codec/contained.h"
+#include "codec/string_sink.h"
+#include "core/memory/release.h"
 #include "model/bits.h"
 #include "model/utf8.h"
-#include "opentypes/contained.h"
 #include "values/huge_integer.h"
-#include "values/oid_iri.h"
-#include "values/time_checks.h"
+#include "values/oid/oid_iri.h"
+#include "values/time/time_checks.h"
 
 namespace qorvun {
 

@@ -3,8 +3,8 @@
 // Decoding keeps nothing for them: names and numbers stand in the path that messages have, identifiers and
 // lengths in the input, and the text of a simple value follows from its contents octets.
 #include "ber/decoder.h"
-#include "core/release.h"
-#include "core/work_text.h"
+#include "core/memory/release.h"
+#include "core/memory/work_text.h"
 #include "model/names.h"
 
 namespace qorvun {

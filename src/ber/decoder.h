@@ -12,13 +12,13 @@
 #include <string_view>
 
 #include "ber/reader.h"
+#include "codec/decode_call.h"
+#include "codec/string_sink.h"
+#include "codec/trace.h"
 #include "core/frame.h"
-#include "core/string_sink.h"
 #include "model/utf8.h"
 #include "model/value.h"
-#include "opentypes/decode_call.h"
-#include "trace/trace.h"
-#include "values/real_special.h"
+#include "values/real/real_special.h"
 
 namespace qorvun {
 

@@ -1,6 +1,6 @@
 // The entry of the encoder for BER, DER and CER.
 #include "ber/encoder.h"
-#include "opentypes/encode_call.h"
+#include "codec/encode_call.h"
 #include "qorvun/link.h"
 
 using namespace qorvun;

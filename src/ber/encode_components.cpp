@@ -1,6 +1,6 @@
 // SET, SEQUENCE, CHOICE, SET OF and SEQUENCE OF.
 #include "ber/encoder.h"
-#include "opentypes/components.h"
+#include "codec/components.h"
 
 namespace qorvun {
 

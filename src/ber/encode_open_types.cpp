@@ -1,7 +1,7 @@
 // Values that are held as encodings already: ANY, open types, and strings that contain another value.
 #include "ber/encoder.h"
+#include "codec/contained.h"
 #include "core/call.h"
-#include "opentypes/contained.h"
 
 namespace qorvun {
 

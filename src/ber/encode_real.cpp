@@ -4,8 +4,8 @@
 #include <cmath>
 
 #include "ber/encoder.h"
-#include "values/decimal_real.h"
-#include "values/real_special.h"
+#include "values/real/decimal_real.h"
+#include "values/real/real_special.h"
 
 namespace qorvun {
 

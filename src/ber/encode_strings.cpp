@@ -7,8 +7,8 @@
 #include "model/bits.h"
 #include "model/utf8.h"
 #include "values/huge_integer.h"
-#include "values/oid_iri.h"
-#include "values/time_checks.h"
+#include "values/oid/oid_iri.h"
+#include "values/time/time_checks.h"
 
 namespace qorvun {
 

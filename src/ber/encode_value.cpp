@@ -4,9 +4,9 @@
 #include "ber/encoder.h"
 #include "ber/iso_layout.h"
 #include "model/names.h"
-#include "values/iso_time.h"
-#include "values/object_identifier.h"
-#include "values/useful_time.h"
+#include "values/oid/object_identifier.h"
+#include "values/time/iso_time.h"
+#include "values/time/useful_time.h"
 
 namespace qorvun {
 

@@ -16,11 +16,11 @@
 
 #include "ber/tags.h"
 #include "ber/type_digest.h"
+#include "codec/output.h"
+#include "codec/trace.h"
 #include "core/frame.h"
-#include "core/output.h"
 #include "model/value.h"
-#include "trace/trace.h"
-#include "values/real_special.h"
+#include "values/real/real_special.h"
 
 namespace qorvun {
 

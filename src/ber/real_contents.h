@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <span>
 
-#include "core/messages.h"
+#include "core/errors/messages.h"
 
 namespace qorvun {
 

@@ -1,9 +1,9 @@
 // One line of a BER trace: the component, each identifier with its length, the type, and the value below
 // them.
-#include "core/work_text.h"
+#include "codec/trace.h"
+#include "core/memory/work_text.h"
 #include "model/names.h"
 #include "qorvun/link.h"
-#include "trace/trace.h"
 
 using namespace qorvun;
 

@@ -3,7 +3,7 @@
 #include <memory>
 
 #include "ber/tags.h"
-#include "core/memory.h"
+#include "core/memory/memory.h"
 #include "model/value.h"
 
 namespace qorvun {

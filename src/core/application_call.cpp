@@ -1,6 +1,6 @@
 #include "core/application_call.h"
 
-#include "core/memory.h"
+#include "core/memory/memory.h"
 #include "core/restore.h"
 
 namespace qorvun {

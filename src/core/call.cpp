@@ -2,7 +2,7 @@
 
 #include <new>
 
-#include "core/return_codes.h"
+#include "core/errors/return_codes.h"
 #include "core/trap.h"
 #include "qorvun/variables.h"
 

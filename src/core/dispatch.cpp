@@ -1,7 +1,7 @@
 // The application's way to every encoding rule: finds the coder of the rules in force, works out the flags of
 // the call, and calls it.
+#include "core/errors/return_codes.h"
 #include "core/restore.h"
-#include "core/return_codes.h"
 #include "core/rules.h"
 
 using namespace qorvun;

@@ -2,7 +2,7 @@
 #include <cstdarg>
 #include <cstring>
 
-#include "core/return_codes.h"
+#include "core/errors/return_codes.h"
 #include "core/world.h"
 
 using namespace qorvun;

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "core/return_codes.h"
+#include "core/errors/return_codes.h"
 
 namespace qorvun {
 

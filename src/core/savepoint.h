@@ -5,7 +5,7 @@
 // no care of their own, since their lists begin in CallState.
 #pragma once
 
-#include "core/memory.h"
+#include "core/memory/memory.h"
 
 namespace qorvun {
 

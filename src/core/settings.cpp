@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <type_traits>
 
-#include "core/return_codes.h"
+#include "core/errors/return_codes.h"
 #include "core/world.h"
 
 using namespace qorvun;

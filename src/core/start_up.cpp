@@ -10,8 +10,8 @@
 #include <utility>
 
 #include "core/alphabet_index.h"
-#include "core/memory.h"
-#include "core/return_codes.h"
+#include "core/errors/return_codes.h"
+#include "core/memory/memory.h"
 #include "core/rules.h"
 
 namespace qorvun {

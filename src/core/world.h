@@ -8,7 +8,7 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "core/errors.h"
+#include "core/errors/errors.h"
 #include "model/type.h"
 #include "qorvun/api.h"
 #include "qorvun/flags.h"
@@ -19,7 +19,7 @@ struct ContextFrame;
 struct TypeDigest;
 struct PrintCapture;  // present/print_to_buffer.cpp
 
-// ---- memory (operations: core/memory.h, core/output.h)
+// ---- memory (operations: core/memory/memory.h, codec/output.h)
 
 // Scratch that lives at most as long as the call. Pieces are cut from chunks; the first chunk is part of the
 // world.
@@ -66,15 +66,15 @@ struct DecodedPieces {
 // ---- the running call
 
 struct ApplicationCall;    // core/application_call.h
-struct Follow;             // core/element_sink.h
-struct SpentPiece;         // core/memory.h
-struct ScopeInfo;          // opentypes/relations.cpp
-struct ReferencedField;    // opentypes/relations.cpp
-struct ReferencingRecord;  // opentypes/relations.cpp
-struct ContainedString;    // opentypes/contained.cpp
-struct TraceState;         // trace/
+struct Follow;             // codec/element_sink.h
+struct SpentPiece;         // core/memory/memory.h
+struct ScopeInfo;          // codec/relations.cpp
+struct ReferencedField;    // codec/relations.cpp
+struct ReferencingRecord;  // codec/relations.cpp
+struct ContainedString;    // codec/contained.cpp
+struct TraceState;         // codec/trace.h
 struct ComponentIndex;     // ber/component_index.cpp
-class NestedTrace;         // trace/
+class NestedTrace;         // codec/trace.h
 
 // Where in its text a decoder has found an error. Without a line, the column is an octet's position.
 struct TextPosition {
@@ -244,7 +244,7 @@ struct World : RuntimeContext, Links, Settings {
     FILE* savedTraceStream = nullptr;  // to come back to when the trace file closes
 
     // ---- worked out from the control table; change_table() forgets it
-    void* lastingPieces = nullptr;  // core/memory.h
+    void* lastingPieces = nullptr;  // core/memory/memory.h
     const ComponentIndex* componentIndexes[32] = {};
     TypeDigest* typeDigests = nullptr;  // ber/type_digest.h
 

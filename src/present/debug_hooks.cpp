@@ -1,6 +1,6 @@
 // What encode and decode calls print while debug flags are set. The dispatch calls the hooks and gives the
 // world's flags back afterwards, so a hook just switches the trace on.
-#include "core/return_codes.h"
+#include "core/errors/return_codes.h"
 #include "core/world.h"
 #include "qorvun/present.h"
 

@@ -7,7 +7,7 @@
 #include "present/notation.h"
 #include "qorvun/present.h"
 #include "values/huge_integer.h"
-#include "values/object_identifier.h"
+#include "values/oid/object_identifier.h"
 
 using namespace qorvun;
 

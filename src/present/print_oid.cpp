@@ -2,7 +2,7 @@
 // they are compared arc by arc.
 #include "present/notation.h"
 #include "present/value_out.h"
-#include "values/object_identifier.h"
+#include "values/oid/object_identifier.h"
 
 namespace qorvun {
 

@@ -1,7 +1,7 @@
 // A printed value in memory. What prints, functions of the application included, does so through zeqPrint; so
 // the text is caught there, and the printer knows nothing of it.
+#include "core/errors/return_codes.h"
 #include "core/restore.h"
-#include "core/return_codes.h"
 #include "core/world.h"
 #include "qorvun/present.h"
 

@@ -4,8 +4,8 @@
 
 #include "core/application_call.h"
 #include "core/call.h"
+#include "core/errors/return_codes.h"
 #include "core/restore.h"
-#include "core/return_codes.h"
 #include "model/named_numbers.h"
 #include "model/names.h"
 #include "present/notation.h"

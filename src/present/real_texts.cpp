@@ -10,8 +10,8 @@
 #include "present/display_text.h"
 #include "qorvun/present.h"
 #include "values/decimal_fields.h"
-#include "values/nr_text.h"
-#include "values/real_special.h"
+#include "values/real/nr_text.h"
+#include "values/real/real_special.h"
 
 using namespace qorvun;
 

@@ -7,16 +7,16 @@
 
 #include "core/application_call.h"
 #include "core/call.h"
-#include "core/memory.h"
-#include "core/return_codes.h"
+#include "core/errors/return_codes.h"
+#include "core/memory/memory.h"
 #include "model/bits.h"
 #include "qorvun/values.h"
 #include "qorvun/variables.h"
 #include "values/contents_check.h"
 #include "values/huge_integer.h"
-#include "values/iso_time.h"
-#include "values/real_text_order.h"
-#include "values/useful_time.h"
+#include "values/real/real_text_order.h"
+#include "values/time/iso_time.h"
+#include "values/time/useful_time.h"
 
 // Kinds under their own number are compared at once, 253 by components, 254 by alternative; 255 needs the
 // linked comparer.

@@ -1,7 +1,7 @@
 // Values come from the application. Counts and addresses in them are looked at before their contents are.
 #pragma once
 
-#include "core/errors.h"
+#include "core/errors/errors.h"
 #include "model/value.h"
 
 namespace qorvun {

@@ -9,9 +9,9 @@
 
 #include "core/application_call.h"
 #include "core/call.h"
-#include "core/memory.h"
-#include "core/release.h"
-#include "core/return_codes.h"
+#include "core/errors/return_codes.h"
+#include "core/memory/memory.h"
+#include "core/memory/release.h"
 #include "qorvun/values.h"
 #include "values/contents_check.h"
 

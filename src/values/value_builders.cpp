@@ -6,7 +6,7 @@
 #include "model/fields.h"
 #include "qorvun/api.h"
 #include "qorvun/values.h"
-#include "values/useful_time.h"
+#include "values/time/useful_time.h"
 
 using namespace qorvun;
 

@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "codec/element_sink.h"
 #include "core/call.h"
-#include "core/element_sink.h"
 #include "support/test_world.h"
 
 namespace qorvun::test {

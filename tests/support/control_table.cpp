@@ -6,8 +6,8 @@
 #include <limits>
 #include <stdexcept>
 
+#include "codec/value_slot.h"
 #include "core/call.h"
-#include "core/value_slot.h"
 #include "qorvun/link.h"
 #include "support/value_layout.h"
 #include "support/value_text.h"

@@ -9,7 +9,7 @@
 
 #include "model/fields.h"
 #include "model/names.h"
-#include "values/real_special.h"
+#include "values/real/real_special.h"
 
 namespace qorvun::test {
 

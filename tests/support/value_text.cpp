@@ -9,8 +9,8 @@
 #include "support/hex.h"
 #include "support/notation_names.h"
 #include "values/huge_integer.h"
-#include "values/object_identifier.h"
-#include "values/useful_time.h"
+#include "values/oid/object_identifier.h"
+#include "values/time/useful_time.h"
 
 namespace qorvun::test {
 

@@ -13,7 +13,7 @@
 #include <string>
 #include <string_view>
 
-#include "core/value_slot.h"
+#include "codec/value_slot.h"
 
 namespace qorvun::test {
 

@@ -3,17 +3,17 @@
 #include <cstdlib>
 #include <stdexcept>
 
+#include "codec/element_sink.h"
+#include "codec/string_sink.h"
 #include "core/call.h"
-#include "core/element_sink.h"
-#include "core/string_sink.h"
 #include "model/utf8.h"
 #include "support/hex.h"
 #include "support/notation_names.h"
 #include "support/value_text.h"
-#include "values/decimal_real.h"
 #include "values/huge_integer.h"
-#include "values/object_identifier.h"
-#include "values/useful_time.h"
+#include "values/oid/object_identifier.h"
+#include "values/real/decimal_real.h"
+#include "values/time/useful_time.h"
 
 namespace qorvun::test {
 

@@ -7,8 +7,8 @@
 #include "core/call.h"
 #include "qorvun/api.h"
 #include "qorvun/values.h"
-#include "values/oid_iri.h"
-#include "values/real_in_call.h"
+#include "values/oid/oid_iri.h"
+#include "values/real/real_in_call.h"
 
 using namespace qorvun;
 

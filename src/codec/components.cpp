@@ -1,0 +1,208 @@
+#include "codec/components.h"
+
+#include <algorithm>
+
+#include "codec/element_sink.h"
+#include "codec/string_sink.h"
+#include "values/compare.h"
+
+namespace qorvun {
+
+// ---- DEFAULT values
+
+namespace {
+
+// Octets of a value, the part of its place that it doesn't use left out. Generated code may keep a DEFAULT in
+// a smaller record than the component has.
+uint64_t used_size(const ValueRef& value) {
+    const TypeRecord& type = value.type.record();
+    const KindTraits& traits = value.type.traits();
+    if (traits.storage == Storage::Terminated) return strlen(reinterpret_cast<const char*>(value.place)) + 1;
+    if (traits.storage != Storage::Inline) return type.valueSize;
+    switch (traits.family) {
+        case Family::SetOf:
+        case Family::SequenceOf:
+            return type.dataOffset + value.count_field() * type.count;
+        case Family::Arcs:
+            return type.dataOffset + Arcs(value).count() * type.fieldWidth;
+        case Family::EncodedOid:
+            if (!oid_in_place(type)) return type.valueSize;
+            [[fallthrough]];
+        default:
+            return type.dataOffset + string_of(value).octet_count();
+    }
+}
+
+// What is held by its address is shared with the control table, not copied.
+void copy_default(const ValueRef& component, const ValueRef& value) {
+    const TypeRecord& type = component.type.record();
+    if (behind_pointer(type) || linked(type)) {
+        store(component.place, load<void*>(value.place));
+    } else {
+        memset(component.place, 0, type.valueSize);
+        if (value.place) memcpy(component.place, value.place, std::min(used_size(value), type.valueSize));
+    }
+}
+
+}  // namespace
+
+void zeq_setDEFAULT(World& world, const ValueRef& value) {
+    const uint32_t rules = world.record->encodingRules;
+    const bool canonicalPer = rules == ZEQ_CPER || rules == ZEQ_CUPER;
+    for (const FieldRecord& field : value.type.fields()) {
+        if (!has_default(field)) continue;
+        const ValueRef component{value.type.schema().type(field.type), value.place + field.offset, true};
+        if (!is_present(field, value.place, value.type->fieldWidth))
+            copy_default(component, default_of(value.type.schema(), field));
+        else if (canonicalPer && equals_default(world, {&field, 0, component, true}))
+            report(world, Row::ValueMisencoded);
+    }
+}
+
+bool equals_default(World& world, const Component& component) {
+    return equal_values(world, component.value, default_of(world.schema, *component.field));
+}
+
+// ---- missing components
+
+namespace {
+
+void report_missing(World& world, Frame& frame, Row row, const ValueRef& value, unsigned i) {
+    frame.enter(value.type.fields()[i], i + 1);
+    report(world, row, i + 1);
+}
+
+}  // namespace
+
+void check_root(World& world, Frame& frame, const ValueRef& value, unsigned next) {
+    const std::span<const FieldRecord> fields = value.type.fields();
+    for (unsigned i = next; i < fields.size(); ++i)
+        if (mandatory_in_root(fields[i])) report_missing(world, frame, Row::FieldOmitted, value, i);
+}
+
+void check_root(World& world, Frame& frame, const ValueRef& value, std::span<const uint64_t> came) {
+    const std::span<const FieldRecord> fields = value.type.fields();
+    for (unsigned i = 0; i < fields.size(); ++i)
+        if (mandatory_in_root(fields[i]) && !(came[i / 64] >> i % 64 & 1))
+            report_missing(world, frame, Row::FieldOmitted, value, i);
+}
+
+namespace {
+
+enum class Additions : bool { GroupMembers, All };
+
+void check_missing(World& world, Frame& frame, const ValueRef& value, Additions which,
+                   bool unknownAdditions) {
+    const std::span<const FieldRecord> fields = value.type.fields();
+    const FieldRecord* const holder = relay_holder(value.type);
+    const auto is_missing = [&](unsigned i) {
+        return !optional_or_default(fields[i]) && &fields[i] != holder &&
+               !is_present(fields[i], value.place, value.type->fieldWidth);
+    };
+    constexpr unsigned none = ~0u;
+    unsigned firstMissing = none;
+    for (unsigned begin = 0, end; begin < fields.size(); begin = end) {
+        end = begin + 1;
+        if (!extension_addition(fields[begin])) continue;
+        end = end_of_addition(fields, begin);
+        if (which == Additions::GroupMembers) firstMissing = none;
+
+        bool present = unknownAdditions;
+        for (unsigned i = begin; i < end; ++i) {
+            if (removed(fields[i])) continue;
+            present = present || is_present(fields[i], value.place, value.type->fieldWidth);
+            if (firstMissing == none && is_missing(i)) firstMissing = i;
+        }
+        if (!present || firstMissing == none) continue;
+        const bool inGroup = in_addition_group(fields[begin]) && firstMissing >= begin;
+        for (unsigned i = firstMissing; i < end; ++i)
+            if (extension_addition(fields[i]) && is_missing(i))
+                report_missing(world, frame, inGroup ? Row::GroupFieldAbsent : Row::MandatoryExtensionAbsent,
+                               value, i);
+        firstMissing = none;
+    }
+}
+
+}  // namespace
+
+void check_groups(World& world, Frame& frame, const ValueRef& value) {
+    check_missing(world, frame, value, Additions::GroupMembers, false);
+}
+
+void check_additions(World& world, Frame& frame, const ValueRef& value, bool unknownAdditions) {
+    check_missing(world, frame, value, Additions::All, unknownAdditions);
+}
+
+// ---- extensions that are relayed
+
+namespace {
+
+// Holders are records of two components: what the rules note about the extensions, and their encodings.
+ValueRef part_of(const ValueRef& holder, unsigned i) {
+    const FieldRecord& field = holder.type.fields()[i];
+    return {holder.type.schema().type(field.type), holder.place + field.offset, true};
+}
+ValueSlot slot_in(const ValueRef& holder, unsigned i) {
+    const ValueRef part = part_of(holder, i);
+    return ValueSlot::in_parent(part.type, part.place);
+}
+
+DataBuffer stored_octets(const ValueRef& string) {
+    const StringView octets = string_of(string.follow());
+    return {octets.count, const_cast<uint8_t*>(octets.octets())};
+}
+
+}  // namespace
+
+uint8_t* RelayedExtensions::add(uint64_t octets) {
+    auto* const room = octets ? static_cast<uint8_t*>(decoded_room(world_, octets)) : nullptr;
+    encodings_.push_back({octets, room});
+    return room;
+}
+
+void RelayedExtensions::finish(const uint8_t* map, uint64_t bits) {
+    if (bits == 0) return;
+    const FieldRecord& field = *relay_holder(value_.type);
+    if (field.presence >= 0)
+        zeq_set_bit(value_.place, static_cast<unsigned>(field.presence), value_.type->fieldWidth);
+    const ValueRef holder =
+        new_value(world_, ValueSlot::in_parent(world_.type(field.type), value_.place + field.offset));
+
+    uint8_t* const keptMap = StringSink(world_, slot_in(holder, 0)).add(bits);
+    const uint64_t octets = bits / 8 + (bits % 8 != 0);
+    map ? memcpy(keptMap, map, octets) : memset(keptMap, 0xFF, octets);
+
+    ElementSink list(world_, slot_in(holder, 1), encodings_.size());
+    for (const DataBuffer& encoding : encodings_) {
+        const ValueRef string = new_value(world_, list.add());
+        zeq_set_uint(world_, string.place, string.type->fieldWidth, encoding.length);
+        store(string.data(), encoding.value);
+    }
+    list.finish();
+}
+
+std::span<const DataBuffer> RelayedExtensions::kept(World& world, const ValueRef& holder) {
+    const ValueRef encodings = part_of(holder.follow(), 1);
+    WorkVec<DataBuffer> all(world);
+    if (encodings.type.family() == Family::SequenceOf)
+        for (const ValueRef encoding : Elements(encodings)) all.push_back(stored_octets(encoding));
+    else
+        all.push_back(stored_octets(encodings));
+    return {all.data(), all.size()};
+}
+
+uint8_t* relay_alternative(World& world, const ValueRef& choice, uint64_t id, uint64_t octets) {
+    const FieldRecord& field = *relay_holder(choice.type);
+    const auto number = static_cast<uint64_t>(&field - choice.type.fields().data()) + 1;
+    zeq_set_uint(world, choice.place, choice.type->fieldWidth, number);
+    const ValueRef holder = new_value(world, ValueSlot::in_parent(world.type(field.type), choice.data()));
+    const ValueRef note = part_of(holder, 0);
+    zeq_set_uint(world, note.place, note.type->fieldWidth, id);
+    return StringSink(world, slot_in(holder, 1)).add(octets);
+}
+
+uint64_t relayed_id(const ValueRef& holder) {
+    return part_of(holder.follow(), 0).count_field();
+}
+
+}  // namespace qorvun

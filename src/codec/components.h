@@ -1,0 +1,65 @@
+// What decoders and encoders of every rule must see to when they are through with the components of a SET or
+// SEQUENCE.
+#pragma once
+
+#include "codec/value_slot.h"
+#include "core/frame.h"
+#include "model/value.h"
+
+namespace qorvun {
+
+// ---- DEFAULT values
+
+// Puts DEFAULT values into absent components. Canonical PER refuses a component that was sent with its
+// DEFAULT.
+void zeq_setDEFAULT(World& world, const ValueRef& value);
+
+// Whether a component holds its DEFAULT value.
+bool equals_default(World& world, const Component& component);
+
+// ---- missing components; each is reported by name
+
+// Mandatory components of the root that did not come: in a SEQUENCE, all from index `next` on; in a SET,
+// those whose bit in `came` is clear (of component i: bit i % 64 of word i / 64).
+void check_root(World& world, Frame& frame, const ValueRef& value, unsigned next);
+void check_root(World& world, Frame& frame, const ValueRef& value, std::span<const uint64_t> came);
+
+// Mandatory members of an addition group of which another member is there.
+void check_groups(World& world, Frame& frame, const ValueRef& value);
+
+// The same, and mandatory additions that are missing although a later one is there. `unknownAdditions`:
+// additions beyond the known ones were met.
+void check_additions(World& world, Frame& frame, const ValueRef& value, bool unknownAdditions = false);
+
+// ---- extensions that this version doesn't know, kept as they came so that they can be relayed
+
+// Every rule family keeps encodings of its own, in the component or alternative that relay_holder() finds.
+
+// Collects the complete encodings that a SET or SEQUENCE brings, and stores them in its holder at the end.
+class RelayedExtensions {
+public:
+    // `value` is the SET or SEQUENCE.
+    RelayedExtensions(World& world, const ValueRef& value)
+        : world_(world), value_(value), encodings_(world) {}
+
+    uint8_t* add(uint64_t octets);  // room for one encoding, which the application gets
+
+    // The holder also keeps a bit for each unknown addition. Without a map all of them are there.
+    void finish() { finish(nullptr, encodings_.size()); }
+    void finish(const uint8_t* map, uint64_t bits);
+
+    // For encoding: what a present holder keeps, in the order in which it came; of a CHOICE, one encoding.
+    static std::span<const DataBuffer> kept(World& world, const ValueRef& holder);
+
+private:
+    World& world_;
+    ValueRef value_;
+    WorkVec<DataBuffer> encodings_;
+};
+
+// Makes the holder the chosen alternative of a CHOICE, and gives the room for the encoding. `id` is the tag
+// or index by which the rules tell alternatives apart; relayed_id() gives it back.
+uint8_t* relay_alternative(World& world, const ValueRef& choice, uint64_t id, uint64_t octets);
+uint64_t relayed_id(const ValueRef& holder);
+
+}  // namespace qorvun

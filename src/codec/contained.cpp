@@ -1,0 +1,186 @@
+#include "codec/contained.h"
+
+#include "codec/element_sink.h"
+#include "codec/trace.h"
+#include "core/frame.h"
+#include "core/restore.h"
+#include "qorvun/api.h"
+
+namespace qorvun {
+
+// A string that is kept for the constraint check only.
+struct ContainedString {
+    ContainedString* next;
+    TypeRef type;
+    const Follow* place;
+};
+
+namespace {
+
+// While it lives, calls on the world code a part of the outer call's value.
+class NestedCall {
+public:
+    NestedCall(World& world, uint64_t rules, const ContextFrame& step, unsigned traceLevel)
+        : trace_(world, traceLevel),
+          path_(world.call.errorContext),
+          mode_(world.mode),
+          padBits_(world.padBits),
+          rules_(world.record->encodingRules),
+          encodingFlags_(world.record->encodingFlags),
+          decodingFlags_(world.record->decodingFlags),
+          bytesConsumed_(world.record->bytesConsumed) {
+        world.call.errorContext = &step;
+        world.mode.nestedCall = true;
+        world.lastErrorRow = Row::NoMessage;
+        if (rules != kNone) world.record->encodingRules = static_cast<uint32_t>(rules);
+    }
+
+private:
+    NestedTrace trace_;
+    Restore<const ContextFrame*> path_;
+    Restore<CallMode> mode_;
+    Restore<uint8_t> padBits_;
+    Restore<uint32_t> rules_;
+    Restore<uint64_t> encodingFlags_;
+    Restore<uint64_t> decodingFlags_;
+    Restore<uint64_t> bytesConsumed_;
+};
+
+// An application may decode contained values itself, or watch how the library does it.
+int decode_nested(World& world, int& pdunum, DataBuffer& input, void** value) {
+    ZeqGlobal* const record = world.record;
+    const UserHookTable* const hooks = record->userHookTable;
+    if (!hooks) return zeqDecode(record, &pdunum, &input, value);
+    int code;
+    if (!hooks->nested) {
+        code = hooks->decode(record, &pdunum, &input, value);
+    } else {
+        const Restore hidden(record->userHookTable);
+        record->userHookTable = nullptr;
+        world.mode.callFlags = (world.mode.callFlags & ~DEBUGPDU) | (hooks->traceOn ? DEBUGPDU : 0);
+        hooks->trace(record, 0, &input.length);
+        code = zeqDecode(record, &pdunum, &input, value);
+        hooks->trace(record, 1, &record->bytesConsumed);
+    }
+    if (code) hooks->error(record, code, nullptr);
+    return code;
+}
+
+bool goes_on(const World& world) {
+    return world.lastErrorRow != Row::NoMessage && verdict_on(world, world.lastErrorRow) == Verdict::GoOn;
+}
+
+// The nested call has reported its failure; the code becomes this call's.
+void pass_on(World& world, int code, bool goesOn) {
+    if (!world.mode.firstError) world.mode.firstError = static_cast<uint32_t>(code);
+    if (!goesOn) throw Raised{world.lastErrorRow, code};
+}
+
+bool is_per(uint64_t rules) {
+    return rules == ZEQ_PER_ALIGNED || rules == ZEQ_PER_UNALIGNED || rules == ZEQ_CPER || rules == ZEQ_CUPER;
+}
+bool is_unaligned(uint64_t rules) {
+    return rules == ZEQ_PER_UNALIGNED || rules == ZEQ_CUPER;
+}
+bool is_oer(uint64_t rules) {
+    return rules == ZEQ_OER || rules == ZEQ_COER;
+}
+
+uint64_t rules_of(const World& world, const ContainedRef& contained) {
+    return contained.rules() == kNone ? world.record->encodingRules : contained.rules();
+}
+
+bool fills(const StringView& contents, uint64_t rules, uint64_t bits) {
+    if (is_per(rules) && bits == 0) bits = 1;  // X.691 11.1.3
+    if (contents.unit || !is_unaligned(rules)) bits = (bits + 7) / 8 * 8;
+    return bits == (contents.unit ? 8 * contents.count : contents.count);
+}
+
+}  // namespace
+
+uint64_t zeqDecodeInternalType(World& world, uint64_t rules, int pdunum, std::span<const uint8_t> encoding,
+                               void** value, unsigned traceLevel) {
+    ContextFrame step = *world.call.errorContext;
+    step.kind = FrameKind::Pdu;
+    step.child = nullptr;
+    step.number = pdunum;
+
+    ZeqGlobal& record = *world.record;
+    DataBuffer input{encoding.size(), const_cast<uint8_t*>(encoding.data())};
+    int code;
+    bool goesOn;
+    uint64_t bits;
+    {
+        const NestedCall nested(world, rules, step, traceLevel);
+        const Restore temporary(world.call.inputIsTemporary);
+        if (record.decodingFlags & COMPRESS) world.call.inputIsTemporary = true;
+        record.decodingFlags &= ~uint64_t{COMPRESS};
+        *value = nullptr;
+        code = decode_nested(world, pdunum, input, value);
+        goesOn = goes_on(world);
+        bits = 8 * record.bytesConsumed - world.padBits;
+    }
+    if (code) pass_on(world, code, goesOn && goes_on(world));
+    return bits;
+}
+
+void zeqDecodeContainedType(World& world, const ValueRef& contained, const StringView& contents,
+                            unsigned traceLevel) {
+    const ContainedRef both(contained);
+    const uint64_t rules = rules_of(world, both);
+    if (contents.count == 0 && !is_oer(rules)) fail(world, Row::ContainedTypeEmpty);
+
+    const Restore temporary(world.call.inputIsTemporary);
+    world.call.inputIsTemporary = true;
+    void* decoded;
+    const uint64_t bits = zeqDecodeInternalType(
+        world, rules, both.pdu_number(), {contents.octets(), contents.octet_count()}, &decoded, traceLevel);
+    if (!decoded) return;
+    const uint32_t flags = world.mode.callFlags;
+    if (flags & OLD_STRICT_ENCODING_DECODING_RULES && !fills(contents, rules, bits))
+        fail(world, Row::ContainedLengthMismatch);
+    *both.decoded_slot() = static_cast<uint8_t*>(decoded);
+
+    if (flags & NOCONSTRAIN || !world.schema.has_constraints()) return;
+    const ValueRef string = both.string();
+    zeq_set_uint(world, string.place, string.type->fieldWidth, contents.count);
+    store(string.data(), contents.octets());
+    world.call.containedStrings = new_work<ContainedString>(world, world.call.containedStrings, string.type,
+                                                            follow(world, string.place));
+}
+
+void zeqCloseDecodeContaining(World& world) {
+    for (const ContainedString* string = world.call.containedStrings; string; string = string->next) {
+        const ValueRef value{string->type, string->place->address};
+        put_uint(value.place, value.type->fieldWidth, 0);
+        store<uint8_t*>(value.data(), nullptr);
+    }
+    world.call.containedStrings = nullptr;
+}
+
+ContainedEncoding zeqEncodeContainedType(World& world, const ValueRef& contained, unsigned traceLevel) {
+    const ContainedRef both(contained);
+    ContextFrame step = *world.call.errorContext;
+    step.child = &contained.type.fields()[0];
+    step.number = 0;
+
+    ZeqGlobal& record = *world.record;
+    DataBuffer output{};
+    int code;
+    unsigned unusedBits;
+    {
+        const NestedCall nested(world, both.rules(), step, traceLevel);
+        record.encodingFlags &= ~uint64_t{COMPRESS | DETERMINE_ENC_LENGTH | BUFFER_PROVIDED};
+        code = zeqEncode(&record, both.pdu_number(), *both.decoded_slot(), &output);
+        unusedBits = world.padBits & 7;
+    }
+    if (code) pass_on(world, code, false);
+    // X.691 11.1.3: an encoding of no bits is sent as a zero bit, or a zero octet.
+    if (output.length == 0 && !is_oer(both.rules())) {
+        static constexpr uint8_t zero = 0;
+        return {{&zero, 1}, is_unaligned(rules_of(world, both)) ? 7u : 0u};
+    }
+    return {{static_cast<const uint8_t*>(output.value), output.length}, unusedBits};
+}
+
+}  // namespace qorvun

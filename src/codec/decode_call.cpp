@@ -1,0 +1,92 @@
+#include "codec/decode_call.h"
+
+#include "codec/compression.h"
+#include "codec/contained.h"
+#include "codec/relations.h"
+#include "codec/trace.h"
+#include "core/call.h"
+#include "core/memory/memory.h"
+
+namespace qorvun {
+
+namespace {
+
+void set_mode(World& world, uint32_t flags) {
+    flags = flags & TRAPPING ? flags & ~NOTRAPPING : flags | NOTRAPPING;
+    flags &= ~STRICT_CONSTRAINT_CHECKING;
+    if (!world.schema.has_open_types()) flags &= ~AUTOMATIC_ENCDEC;
+    world.mode.callFlags = flags;
+    world.mode.isDecoder = true;
+    world.mode.printErrors = flags & (DEBUGPDU | PRINT_ERRORS);
+    world.mode.relaxed = flags & ZEQ_RELAXED && !world.canonical_ber();
+    world.mode.tracing = flags & DEBUGPDU;
+}
+
+// Where the decoded value goes.
+void open_output(World& world, void** value) {
+    constexpr uint64_t kLeastBlock = 56;
+    const ZeqGlobal& record = *world.record;
+    const uint32_t flags = world.mode.callFlags;
+    if (record.blockSize && record.blockSize < kLeastBlock) fail(world, Row::BlockTooLarge, kLeastBlock);
+    const bool isProvided = flags & BUFFER_PROVIDED;
+    if (isProvided && record.decodingLength > INT64_MAX)
+        fail(world, Row::NegativeInputLength, record.decodingLength);
+    dopenOut(world, isProvided ? *value : nullptr, record.decodingLength,
+             flags & RESTRAIN ? world.decodingLimit : 0);
+}
+
+// A table with one PDU needs no number.
+bool has_one_pdu(const World& world) {
+    const ControlTable& table = *world.schema.table;
+    return world.record->presetDecodingFlags & PRESET_TYPES_BY_INDEX ? table.typeCount == 2
+                                                                     : table.pduCount == 1;
+}
+
+}  // namespace
+
+int run_decoder(ZeqGlobal* record, int* pdunum, DataBuffer* input, void** value, uint32_t flags,
+                DecodeWalk walk) {
+    World& world = *world_of(record);
+    const bool nested = world.mode.nestedCall;
+    const CallPlan plan{.operation = ZEQ_DECODING,
+                        .trap = (flags & TRAPPING) != 0,
+                        .leavesRecords = nested,
+                        .failed = [](World& w, void*, int) { close_trace(w); }};
+    void* const callersBuffer = value && !nested && flags & BUFFER_PROVIDED ? *value : nullptr;
+    DecoderInput opened;
+    uint64_t consumed = 0, decodedLength = 0;
+    const int code = run_call(world, plan, [&](World&) {
+        set_mode(world, flags);
+        if (has_one_pdu(world)) *pdunum = 1;
+        record->pduNumber = 0;
+        Frame root(world, nullptr, FrameKind::Root);
+        if (!nested) {
+            if (!value || (!input->value && input->length)) fail(world, Row::NullArgument);
+            if (input->length > INT64_MAX) fail(world, Row::NegativeInputLength, input->length);
+            open_output(world, value);
+        }
+        if (world.mode.tracing) open_trace(world, TraceOrder::AtOnce);
+        if (nested || !(flags & BUFFER_PROVIDED)) *value = nullptr;
+        opened = dopenIn(world, *input);
+        DecodeCall call{opened.octets, *pdunum, value, consumed, root};
+        walk(world, call);
+        if (!nested && !world.mode.firstError) zeqDecodeRestOfOpenType(world);
+        close_trace(world);
+        if (nested || world.mode.firstError) return 0;
+        check_constraints(world, *pdunum, *value);
+        zeqCloseDecodeContaining(world);
+        decodedLength = dclosOut(world);
+        return 0;
+    });
+    record->bytesConsumed = opened.taken(consumed);
+    if (!nested) record->decodingLength = decodedLength;
+    if (code) {
+        if (value) *value = callersBuffer;
+    } else if (record->presetDecodingFlags & PRESET_ADVANCE_INPUT) {
+        input->value = static_cast<uint8_t*>(input->value) + record->bytesConsumed;
+        input->length -= record->bytesConsumed;
+    }
+    return code;
+}
+
+}  // namespace qorvun

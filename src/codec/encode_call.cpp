@@ -1,0 +1,58 @@
+#include "codec/encode_call.h"
+
+#include "codec/trace.h"
+#include "core/call.h"
+#include "core/frame.h"
+
+namespace qorvun {
+
+namespace {
+
+void set_mode(World& world, uint32_t flags) {
+    flags = flags & TRAPPING ? flags & ~NOTRAPPING : flags | NOTRAPPING;
+    if (!world.schema.has_open_types()) flags &= ~AUTOMATIC_ENCDEC;
+    world.mode.callFlags = flags;
+    world.mode.printErrors = flags & (DEBUGPDU | PRINT_ERRORS);
+    world.mode.tracing =
+        flags & DEBUGPDU && !(flags & DETERMINE_ENC_LENGTH);  // who only counts has no octets
+}
+
+}  // namespace
+
+int run_encoder(ZeqGlobal* record, int pdunum, void* value, DataBuffer* output, uint32_t flags,
+                Output::Direction direction, EncodeWalk walk) {
+    World& world = *world_of(record);
+    const bool nested = world.mode.nestedCall;
+    const CallPlan plan{.operation = ZEQ_ENCODING,
+                        .trap = (flags & TRAPPING) != 0,
+                        .leavesRecords = nested,
+                        .failed = [](World& w, void*, int) { close_trace(w); }};
+    const int code = run_call(world, plan, [&](World&) {
+        set_mode(world, flags);
+        const TypeRef type = find_pdu(world, pdunum);
+        if (!type) fail(world, Row::PduNumberOutOfRange, pdunum);
+        record->pduNumber = static_cast<uint32_t>(pdunum);
+        Frame root(world, nullptr, FrameKind::Root);
+        root.number = pdunum;
+        if (!nested) check_constraints(world, pdunum, value);
+
+        if (world.mode.tracing)
+            open_trace(world, direction == Output::Backwards ? TraceOrder::LastFirst : TraceOrder::AtOnce);
+        Output out(world, flags & BUFFER_PROVIDED ? *output : DataBuffer{}, direction, flags);
+        EncodeCall call{{type, static_cast<uint8_t*>(value)}, flags, direction};
+        uint8_t* const end = walk(world, call, out);
+        close_trace(world);
+        if (nested) {
+            const std::span<uint8_t> encoding = out.close_nested(end);
+            *output = {encoding.size(), encoding.data()};
+        } else {
+            const bool forwards = call.placement == Output::Forwards;
+            out.close(end, *output, forwards ? !(flags & BACK_ALIGN) : (flags & FRONT_ALIGN) != 0);
+        }
+        return 0;
+    });
+    if (code) output->length = 0;
+    return code;
+}
+
+}  // namespace qorvun

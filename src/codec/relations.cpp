@@ -1,0 +1,302 @@
+// Whatever is remembered is a record in work memory that isn't changed any more, in lists that begin in
+// CallState; so a trial that fails forgets it all by putting that back. A scope's own list is in CallState
+// while it is the current scope, and in its record at any other time.
+#include "codec/relations.h"
+
+#include <utility>
+
+#include "codec/contained.h"
+#include "codec/element_sink.h"
+#include "core/frame.h"
+#include "core/memory/release.h"
+#include "core/restore.h"
+#include "values/object_sets.h"
+
+namespace qorvun {
+
+// A decoded component that a relation refers to.
+struct ReferencedField {
+    ReferencedField* next;
+    const FieldRecord* field;
+    const Follow* place;
+};
+
+struct ScopeInfo {
+    ScopeInfo* outer;
+    uint16_t role;
+    ReferencedField* fields;
+};
+
+namespace {
+
+// What a type is for the at-notations of its components: they begin here, or here when they begin with a dot;
+// further dots count levels.
+enum Role : uint16_t { kScope = 0x0100, kSubScope = 0x0200, kLevel = 0x0300 };
+
+enum RelationKind : uint8_t {
+    kComponentRelation = 17,
+    kFromScope = 18,
+    kFromSubScope = 19,
+    kFixedPdu = 21,
+    kFromLevel = 24,
+};
+constexpr uint8_t kLastRecord = 0, kPassedOver = 5;
+
+// Operands hold two numbers.
+unsigned low_half(const ConstraintRecord& record) {
+    return record.operand.number & 0xFFFF;
+}
+unsigned high_half(const ConstraintRecord& record) {
+    return static_cast<unsigned>(record.operand.number >> 16);
+}
+
+const ConstraintRecord* passed_over(const ConstraintRecord* record) {
+    while (record->op == kPassedOver) ++record;
+    return record;
+}
+
+const ScopeInfo* scope_of(const World& world, RelationKind kind, unsigned level) {
+    const ScopeInfo* scope = world.call.currentScope;
+    if (kind == kFromSubScope) return scope;
+    for (; scope && scope->role != kScope && scope->outer; scope = scope->outer)
+        if (kind == kFromLevel && scope->role == kLevel && level-- == 0) return scope;
+    return scope;
+}
+
+// What selects the contents of an open type: the object of a set whose key field equals a component.
+struct Selector {
+    const ObjectSetRecord* set = nullptr;
+    bool extensible = false;
+    const FieldRecord* typeField = nullptr;
+    const FieldRecord* keyField = nullptr;
+    const FieldRecord* component = nullptr;
+    const ScopeInfo* scope = nullptr;
+};
+
+// Empty for a relation that can't be resolved: without object sets, outside of scopes, or with several keys.
+Selector read_selector(World& world, const ConstraintRecord& relation) {
+    const Schema& schema = world.schema;
+    const ConstraintRecord& row = schema.table->constraints[low_half(relation)];
+    const ConstraintRecord& target = *passed_over(&schema.table->constraints[high_half(relation)]);
+    const ObjectSetRecord* const set = object_set(world, high_half(target));
+    if (!set || !world.call.currentScope || row.op != kLastRecord) return {};
+
+    unsigned component = low_half(row), key = high_half(row), level = 0;
+    if (row.kind == kFromLevel) {
+        const auto* const words = static_cast<const uint16_t*>(row.operand.address);
+        component = words[0];
+        key = words[1];
+        level = words[2];
+    }
+    return {set,
+            extensible_set(world, high_half(target)),
+            &schema.field(low_half(target)),
+            &schema.field(key),
+            &schema.field(component),
+            scope_of(world, static_cast<RelationKind>(row.kind), level)};
+}
+
+uint8_t* find_referenced(const World& world, const Selector& selector) {
+    const bool isCurrent = selector.scope == world.call.currentScope;
+    const ReferencedField* referenced = isCurrent ? world.call.referencedFields : selector.scope->fields;
+    while (referenced && referenced->field != selector.component) referenced = referenced->next;
+    return referenced ? referenced->place->address : nullptr;
+}
+
+// The tables hold PDU numbers; decoders count types when the application does. A type that is an open type
+// itself doesn't tell what the contents are.
+int checked_pdu(World& world, int64_t number) {
+    const ControlTable& table = *world.schema.table;
+    const bool byIndex = world.record->presetDecodingFlags & PRESET_TYPES_BY_INDEX;
+    if (byIndex && number > 0 && number <= table.pduCount) number = table.pduMap[number - 1];
+    const TypeRef type = find_pdu(world, number, true);
+    if (!type) fail(world, Row::OpenTypePduOutOfRange, number);
+    return type.kind() == Kind::OpenType ? 0 : static_cast<int>(number);
+}
+
+int selected_pdu(World& world, const Selector& selector, uint8_t* value) {
+    const FieldRecord& key = *selector.keyField;
+    const TypeRef keyType = world.type(key.type);
+    const bool comparable = value && keyType.kind() != Kind::OpenType && !(key.flags & 0x08);
+    if (void* object = comparable ? find_object(world, *selector.set, key, {keyType, value}) : nullptr) {
+        const TypeRef objectClass = world.type(selector.set->classType);
+        return checked_pdu(world, getPduNumber(objectClass, object, *selector.typeField));
+    }
+    if (!selector.extensible) fail(world, Row::OpenTypePduOutOfRange, 0);
+    return 0;
+}
+
+}  // namespace
+
+// ---- scopes
+
+void RelationScope::zeqNewScopeInfo(World& world, const TypeRecord& type) {
+    CallState& call = world.call;
+    if (call.currentScope) call.currentScope->fields = call.referencedFields;
+    call.currentScope =
+        new_work<ScopeInfo>(world, call.currentScope, static_cast<uint16_t>(type.flags & kLevel), nullptr);
+    call.referencedFields = nullptr;
+}
+
+void RelationScope::zeqEndScopeInfo(World& world) {
+    CallState& call = world.call;
+    call.currentScope->fields = call.referencedFields;
+    call.currentScope = call.currentScope->outer;
+    call.referencedFields = call.currentScope ? call.currentScope->fields : nullptr;
+}
+
+void zeqNewReferenced(World& world, const FieldRecord& field, const ValueRef& value) {
+    CallState& call = world.call;
+    if (!call.currentScope) return;
+    call.referencedFields =
+        new_work<ReferencedField>(world, call.referencedFields, &field, follow(world, value.place));
+}
+
+// ---- open types
+
+// An open type that stays encoded until the message is complete.
+struct ReferencingRecord {
+    ReferencingRecord* next;
+    TypeRef type;
+    const Follow* place;
+    const ConstraintRecord* relation;
+    Selector selector;  // empty: the PDU is fixed
+    const ContextFrame* errorPath;
+    uint32_t depth;
+    uint32_t encodingRules;
+    bool inputIsTemporary;
+};
+
+namespace {
+
+bool same_step(const ContextFrame& a, const ContextFrame& b) {
+    return a.type == b.type && a.child == b.child && a.number == b.number && a.kind == b.kind;
+}
+
+size_t length_of(const ContextFrame* path) {
+    size_t frames = 0;
+    for (; path; path = path->parent) ++frames;
+    return frames;
+}
+
+// A copy of the path to the value being decoded. It shares the outer part that it has in common with an
+// earlier copy; so the copies don't outgrow the message, however deep that is.
+const ContextFrame* zeqStoreErrorInfo(World& world, const ContextFrame* earlier) {
+    const ContextFrame* const path = world.call.errorContext;
+    size_t length = length_of(path), earlierLength = length_of(earlier);
+    for (; earlierLength > length; --earlierLength) earlier = earlier->parent;
+    const ContextFrame* common = path;
+    for (; length > earlierLength; --length) common = common->parent;
+    for (const ContextFrame *a = common, *b = earlier; a; a = a->parent, b = b->parent)
+        if (!same_step(*a, *b)) {
+            common = a->parent;
+            earlier = b->parent;
+        }
+
+    const ContextFrame* copy = earlier;
+    const ContextFrame** link = &copy;
+    for (const ContextFrame* frame = path; frame != common; frame = frame->parent) {
+        auto* const kept = new_work<ContextFrame>(world, *frame);
+        kept->parent = earlier;
+        *link = kept;
+        link = &kept->parent;
+    }
+    return copy;
+}
+
+void wait_for_end(World& world, const ValueRef& openType, const ConstraintRecord* relation,
+                  const Selector& selector) {
+    CallState& call = world.call;
+    const ContextFrame* const earlier = call.referencings ? call.referencings->errorPath : nullptr;
+    call.referencings =
+        new_work<ReferencingRecord>(world, call.referencings, openType.type, follow(world, openType.place),
+                                    relation, selector, zeqStoreErrorInfo(world, earlier), call.seqSetDepth,
+                                    world.record->encodingRules, call.inputIsTemporary);
+}
+
+}  // namespace
+
+int open_type_pdu(World& world, const ValueRef& openType) {
+    const uint32_t flags = world.mode.callFlags;
+    const ConstraintRecord* const constraints = world.schema.table->constraints;
+    if (!(flags & AUTOMATIC_ENCDEC) || !constraints || !constrained(openType.type.record())) return 0;
+    const ConstraintRecord* relation = passed_over(constraints + openType.type->constraints);
+    while (relation->op != kLastRecord && relation->kind != kFixedPdu && relation->kind != kComponentRelation)
+        ++relation;
+
+    // Who wants encodings kept gets every open type decoded from its encoding.
+    const bool atOnce = !(flags & DONT_FREE_ENCODED);
+    Selector selector;
+    if (relation->kind == kFixedPdu) {
+        if (atOnce) return checked_pdu(world, static_cast<int64_t>(relation->operand.number));
+    } else {
+        if (relation->kind == kComponentRelation) selector = read_selector(world, *relation);
+        if (!selector.set) return 0;
+        uint8_t* const value = find_referenced(world, selector);
+        if (value && atOnce) return selected_pdu(world, selector, value);
+    }
+    wait_for_end(world, openType, relation, selector);
+    return 0;
+}
+
+void store_decoded(World& world, const ValueRef& openType, int pdunum, void* decoded) {
+    OpenTypeRef open(openType);
+    zeq_set_uint(world, openType.place, open.pdu_width(), static_cast<uint64_t>(pdunum),
+                 Row::UnsignedIntegerTooLong);
+    open.set_decoded(decoded);
+    const bool hasUserField = openType.type->count == 0 && openType.type->valueSize > sizeof(OpenTypeValue);
+    if (hasUserField && world.record->presetDecodingFlags & PRESET_OPEN_TYPE_FIELD)
+        store(openType.place + sizeof(OpenTypeValue), world.openTypeUserField);
+}
+
+namespace {
+
+int waiting_pdu(World& world, const ReferencingRecord& record) {
+    const Selector& selector = record.selector;
+    if (!selector.set) return checked_pdu(world, static_cast<int64_t>(record.relation->operand.number));
+    uint8_t* value = find_referenced(world, selector);
+    if (!value && has_default(*selector.component))
+        value = default_of(world.schema, *selector.component).follow().place;
+    return selected_pdu(world, selector, value);
+}
+
+void decode_waiting(World& world, const ReferencingRecord& record) {
+    CallState& call = world.call;
+    const Restore path(call.errorContext);
+    const Restore depth(call.seqSetDepth);
+    const Restore temporary(call.inputIsTemporary);
+    call.errorContext = record.errorPath;
+    call.seqSetDepth = record.depth;
+    call.inputIsTemporary = record.inputIsTemporary;
+
+    const ValueRef openType{record.type, record.place->address};
+    OpenTypeRef open(openType);
+    const std::span<const uint8_t> encoding(open.encoding(), open.encoding() ? open.length() : 0);
+    const int pdunum = waiting_pdu(world, record);
+    if (!pdunum || encoding.empty()) return;
+
+    void* decoded = nullptr;
+    call.inputReferenced = false;
+    zeqDecodeInternalType(world, record.encodingRules, pdunum, encoding, &decoded);
+    if (!decoded) return;
+    store_decoded(world, openType, pdunum, decoded);
+    if (call.inputReferenced || world.mode.callFlags & DONT_FREE_ENCODED) return;
+    if (!octets_in_input(world, record.type)) release_when_complete(world, open.encoding());
+    open.set_encoding(nullptr, 0);
+}
+
+}  // namespace
+
+void zeqDecodeRestOfOpenType(World& world) {
+    // What is decoded here may hold open types that wait in their turn.
+    while (ReferencingRecord* newest = std::exchange(world.call.referencings, nullptr)) {
+        ReferencingRecord* first = nullptr;
+        while (newest) {
+            ReferencingRecord* const next = std::exchange(newest->next, first);
+            first = std::exchange(newest, next);
+        }
+        for (; first; first = first->next) decode_waiting(world, *first);
+    }
+}
+
+}  // namespace qorvun

@@ -1,0 +1,229 @@
+#include "codec/trace.h"
+
+#include <algorithm>
+#include <cinttypes>
+
+#include "core/memory/work_text.h"
+#include "core/restore.h"
+#include "model/fields.h"
+#include "values/huge_integer.h"
+#include "values/oid/object_identifier.h"
+
+namespace qorvun {
+
+struct TraceState {
+    TraceOrder order;
+    TraceState* outer = nullptr;  // keeps the lines of this one, too
+    unsigned level = 0;
+    TraceRecord* first = nullptr;  // lines that wait
+    TraceRecord* last = nullptr;
+};
+
+NestedTrace::NestedTrace(World& world, unsigned level)
+    : world_(world), outerTrace_(world.trace), outer_(world.nestedTrace), level_(level) {
+    world.nestedTrace = this;
+    world.trace = nullptr;
+}
+
+NestedTrace::~NestedTrace() {
+    world_.trace = outerTrace_;
+    world_.nestedTrace = outer_;
+}
+
+void open_trace(World& world, TraceOrder order) {
+    world.trace = new_work<TraceState>(world, order);
+    if (!world.nestedTrace || !world.nestedTrace->outerTrace_) return;
+    TraceState* const outer = world.nestedTrace->outerTrace_;
+    world.trace->level = outer->level + world.nestedTrace->level_;
+    if (outer->order == TraceOrder::LastFirst || outer->outer) world.trace->outer = outer;
+}
+
+namespace {
+
+// Puts lines that stand together before or behind those that wait already.
+void keep_lines(TraceState& trace, TraceRecord* first, TraceRecord* last) {
+    if (!trace.first) {
+        trace.first = first;
+        trace.last = last;
+    } else if (trace.order == TraceOrder::LastFirst) {
+        last->next = trace.first;
+        trace.first = first;
+    } else {
+        trace.last->next = first;
+        trace.last = last;
+    }
+}
+
+}  // namespace
+
+void output_line(World& world, const TraceRecord& line) {
+    TraceState& trace = *world.trace;
+    if (trace.order == TraceOrder::AtOnce && !trace.outer) {
+        TraceRecord deeper = line;
+        deeper.nestedLevel += trace.level;
+        return zeqtrace(world, deeper);
+    }
+    auto* kept = new_work<TraceRecord>(world, line);
+    if (!line.levels.empty()) {
+        auto* levels = static_cast<TraceLevel*>(work_room(world, line.levels.size_bytes()));
+        std::ranges::copy(line.levels, levels);
+        kept->levels = {levels, line.levels.size()};
+    }
+    kept->nestedLevel += trace.level;
+    kept->encodingRules = world.record->encodingRules;
+    keep_lines(trace, kept, kept);
+}
+
+void close_trace(World& world) {
+    if (!world.trace) return;
+    const TraceState trace = *world.trace;
+    world.trace = nullptr;  // a printer that fails isn't called again
+    if (!trace.first) return;
+    // The lines of a failed call go with its memory.
+    if (trace.outer && !world.mode.firstError) return keep_lines(*trace.outer, trace.first, trace.last);
+    const Restore rules(world.record->encodingRules);
+    for (const TraceRecord* line = trace.first; line; line = line->next) {
+        world.record->encodingRules = line->encodingRules;
+        zeqtrace(world, *line);
+    }
+}
+
+void zeqtrace(World& world, const TraceRecord& line) {
+    if (line.kind == TraceRecord::Kind::EndOfContents) {
+        zeqPrint(world.record, "%*s\n", static_cast<int>(2 * line.nestedLevel + 3), "EOC");
+        return;
+    }
+    if (line.kind == TraceRecord::Kind::Text) {
+        zeqPrint(world.record, "%s", line.text);
+        return;
+    }
+    using Printer = int (*)(ZeqGlobal*, TraceRecord*);
+    const Printer printers[] = {
+        zeqPrintBerValueFp, zeqPrintPerValueFp,  zeqPrintPerValueFp, zeqPrintBerValueFp,  nullptr,
+        zeqPrintXerValueFp, zeqPrintXerValueFp,  zeqPrintBerValueFp, zeqPrintEXERValueFp, zeqPrintOerValueFp,
+        zeqPrintOerValueFp, zeqPrintJsonValueFp, zeqPrintPerValueFp, zeqPrintPerValueFp};
+    const uint32_t rules = world.record->encodingRules;
+    const Printer print = rules < std::size(printers) ? printers[rules] : nullptr;
+    if (!print) fail(world, Row::TracingNotLinked);
+    print(world.record, const_cast<TraceRecord*>(&line));
+}
+
+// ---- texts of values
+
+namespace {
+
+constexpr std::string_view kCut = " ...";
+
+// Units that a line shows of `count`; an application that sets no width gets them all.
+uint64_t shown(const World& world, uint64_t count, uint64_t digitsEach) {
+    const auto width = static_cast<uint64_t>(std::max<int64_t>(world.record->lineWidth, 0));
+    return width ? std::min(count, width / digitsEach) : count;
+}
+
+void add_hex(WorkText& text, std::span<const uint8_t> octets) {
+    constexpr char digits[] = "0123456789abcdef";
+    for (const uint8_t octet : octets) {
+        const char pair[] = {digits[octet >> 4], digits[octet & 0xF]};
+        text.add({pair, 2});
+    }
+}
+
+void add_octets(const World& world, WorkText& text, std::span<const uint8_t> octets) {
+    const uint64_t count = shown(world, octets.size(), 2);
+    add_hex(text, octets.first(count));
+    if (count < octets.size()) text.add(kCut);
+}
+
+}  // namespace
+
+const char* trace_number(World& world, int64_t value) {
+    WorkText text(world);
+    text.print("%" PRId64, value);
+    return text.c_str();
+}
+
+const char* trace_number(World& world, uint64_t value) {
+    WorkText text(world);
+    text.print("%" PRIu64, value);
+    return text.c_str();
+}
+
+const char* trace_octets(World& world, std::span<const uint8_t> octets) {
+    if (octets.empty()) return "<no content>";
+    WorkText text(world);
+    text.add("0x");
+    add_octets(world, text, octets);
+    return text.c_str();
+}
+
+const char* trace_bits(World& world, std::span<const uint8_t> octets, unsigned unusedBits) {
+    if (octets.empty()) return "<no content>";
+    WorkText text(world);
+    text.print("0x%02x", unusedBits);
+    add_octets(world, text, octets);
+    return text.c_str();
+}
+
+const char* trace_wide_characters(World& world, const void* characters, uint64_t count, unsigned width) {
+    if (count == 0) return "<no content>";
+    WorkText text(world);
+    text.add("0x");
+    const uint64_t fitting = shown(world, count, 2 * width);
+    const auto* at = static_cast<const uint8_t*>(characters);
+    for (uint64_t i = 0; i < fitting; ++i, at += width)
+        text.print("%0*" PRIx64, static_cast<int>(2 * width), zeq_get_uint(at, width));
+    if (fitting < count) text.add(kCut);
+    return text.c_str();
+}
+
+const char* trace_characters(World& world, const char* characters, uint64_t length) {
+    const uint64_t fitting = shown(world, length, 1);
+    WorkText text(world);
+    text.add("\"");
+    for (uint64_t i = 0; i < fitting; ++i) {
+        const char c = characters[i];
+        text.add(1, c >= 0x20 && c < 0x7F ? c : '?');
+    }
+    if (fitting < length) text.add(kCut);
+    text.add("\"");
+    return text.c_str();
+}
+
+const char* trace_arcs(World& world, std::span<const uint64_t> arcs) {
+    constexpr size_t kMost = 20;
+    WorkText text(world);
+    text.add("{");
+    for (const uint64_t arc : arcs.first(arcs.size() > kMost ? kMost - 1 : arcs.size()))
+        text.print(" %" PRIu64, arc);
+    if (arcs.size() > kMost) text.add(kCut);
+    text.add(" }");
+    return text.c_str();
+}
+
+const char* trace_encoded_oid(World& world, std::span<const uint8_t> contents, bool relative) {
+    const OidKind kind = relative ? OidKind::Relative : OidKind::Absolute;
+    TextRoom measured({});
+    write_oid_text(contents, kind, OidNotation::Braces, measured);
+    auto* text = static_cast<char*>(allcWork(world, measured.size() + 1));
+    TextRoom room({text, measured.size()});
+    const bool valid = write_oid_text(contents, kind, OidNotation::Braces, room) == OidResult::Success;
+    return valid ? text : trace_octets(world, contents);
+}
+
+const char* trace_real(World& world, bool negative, std::span<const uint8_t> mantissa, int64_t exponent) {
+    constexpr size_t kLongestInDecimal = 128;
+    if (mantissa.empty()) return "0";
+    WorkText text(world);
+    if (negative) text.add("-");
+    if (mantissa.size() > kLongestInDecimal) {
+        text.add("0x");
+        add_octets(world, text, mantissa);
+    } else {
+        char room[decimal_room(kLongestInDecimal)];
+        text.add(write_huge_decimal(mantissa, true, room));
+    }
+    text.print(" * 2^%" PRId64, exponent);
+    return text.c_str();
+}
+
+}  // namespace qorvun

@@ -1,0 +1,56 @@
+// Where a decoded value goes: into its parent's record, or into memory of its own whose address is kept
+// there.
+#pragma once
+
+#include "core/memory/memory.h"
+#include "model/value.h"
+
+namespace qorvun {
+
+struct ValueSlot {
+    TypeRef type;
+    uint8_t* place = nullptr;
+    bool ownMemory = false;  // `place` receives the address of the value
+
+    // A component, an alternative or an element.
+    static ValueSlot in_parent(const TypeRef& type, uint8_t* place) {
+        return {type, place, behind_pointer(type.record())};
+    }
+
+    // The value of a whole message, whose address the application gets.
+    static ValueSlot outermost(World& world, const TypeRef& type, void** value) {
+        if (!behind_pointer(type.record())) return {type, reinterpret_cast<uint8_t*>(value), true};
+        *value = dallcOut(world, sizeof(void*));
+        return {type, static_cast<uint8_t*>(*value), true};
+    }
+
+    // The value as it lies there, once something has been stored.
+    ValueRef value() const { return {type, ownMemory ? load<uint8_t*>(place) : place, !ownMemory}; }
+};
+
+// The value's own place. Memory of its own is cleared and has `size` octets.
+ValueRef new_memory_for(World& world, const ValueSlot& slot, uint64_t size);
+inline ValueRef new_value(World& world, const ValueSlot& slot, uint64_t size) {
+    return slot.ownMemory ? new_memory_for(world, slot, size) : ValueRef{slot.type, slot.place, true};
+}
+
+inline ValueRef new_value(World& world, const ValueSlot& slot) {
+    return new_value(world, slot, slot.type->valueSize ? slot.type->valueSize : 1);
+}
+
+// Stores a count, length or selector; one that its field can't hold is reported.
+void set_uint_of_any_width(World& world, uint8_t* place, unsigned width, uint64_t value, Row row);
+inline void zeq_set_uint(World& world, uint8_t* place, unsigned width, uint64_t value,
+                         Row row = Row::SizeTooLong) {
+    if (width != 4 || value > UINT32_MAX) return set_uint_of_any_width(world, place, width, value, row);
+    store(place, static_cast<uint32_t>(value));
+}
+
+void set_int_of_any_width(World& world, uint8_t* place, unsigned width, int64_t value, Row row);
+inline void zeq_set_int(World& world, uint8_t* place, unsigned width, int64_t value, Row row) {
+    const auto narrow = static_cast<int32_t>(value);
+    if (width != 4 || narrow != value) return set_int_of_any_width(world, place, width, value, row);
+    store(place, narrow);
+}
+
+}  // namespace qorvun

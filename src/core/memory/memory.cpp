@@ -1,0 +1,171 @@
+#include "core/memory/memory.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "core/start_up.h"
+
+namespace qorvun {
+
+void free_call(World& world, void* address) {
+    zeqFree(world.record, address);
+}
+
+void restore_memory_hooks(World& world) {
+    if (!world.activeMemoryHandle) return;
+    world.activeMemoryHandle = nullptr;
+    world.record->getMemory = world.savedGetMemory;
+    world.record->freeMemory = world.savedFreeMemory;
+    world.record->reallocMemory = world.savedReallocMemory;
+}
+
+// ---- work memory
+
+void* lasting_room(World& world, size_t size) {
+    auto* const piece = static_cast<void**>(world.internalMalloc(2 * sizeof(void*) + size));
+    if (!piece) fail(world, Row::OutOfMemory, size);
+    *piece = std::exchange(world.lastingPieces, piece);
+    return piece + 2;
+}
+
+void release_lasting_pieces(World& world) {
+    while (void* const piece = world.lastingPieces) {
+        world.lastingPieces = *static_cast<void**>(piece);
+        world.internalFree(piece);
+    }
+}
+
+void openWork(World& world) {
+    WorkMemory& work = world.work;
+    work.mark = {nullptr, work.own};
+    work.end = work.own + sizeof work.own;
+    world.loosePieces = nullptr;
+}
+
+void* take_work_chunk(World& world, size_t size) {
+    constexpr size_t kChunk = 16 * 1024;
+    if (size > SIZE_MAX / 2) fail(world, Row::BlockTooLarge, size);
+    const size_t octets = std::max(kChunk, sizeof(WorkChunk) + align8(size));
+    auto* chunk = static_cast<WorkChunk*>(mallocCall(world, octets));
+    WorkMemory& work = world.work;
+    chunk->older = work.mark.chunk;
+    chunk->end = reinterpret_cast<uint8_t*>(chunk) + octets;
+    work.mark = {chunk, reinterpret_cast<uint8_t*>(chunk + 1)};
+    work.end = chunk->end;
+    return work_room(world, size);
+}
+
+void release_work(World& world, const WorkMark& mark) {
+    WorkMemory& work = world.work;
+    while (work.mark.chunk != mark.chunk) {
+        WorkChunk* chunk = work.mark.chunk;
+        work.mark.chunk = chunk->older;
+        free_call(world, chunk);
+    }
+    work.mark = mark;
+    work.end = mark.chunk ? mark.chunk->end : work.own + sizeof work.own;
+}
+
+void* take_loose_piece(World& world, size_t size) {
+    if (size > SIZE_MAX / 2) fail(world, Row::BlockTooLarge, size);
+    auto* piece = static_cast<LoosePiece*>(mallocCall(world, sizeof(LoosePiece) + size));
+    *piece = {world.loosePieces, nullptr};
+    if (piece->older) piece->older->newer = piece;
+    world.loosePieces = piece;
+    return piece + 1;
+}
+
+void release_loose_piece(World& world, void* address) {
+    LoosePiece* const piece = static_cast<LoosePiece*>(address) - 1;
+    (piece->newer ? piece->newer->older : world.loosePieces) = piece->older;
+    if (piece->older) piece->older->newer = piece->newer;
+    free_call(world, piece);
+}
+
+void release_loose_pieces(World& world, const LoosePiece* newest) {
+    while (world.loosePieces != newest) release_loose_piece(world, world.loosePieces + 1);
+}
+
+// ---- decoder output
+
+void dopenOut(World& world, void* buffer, uint64_t size, uint64_t limit) {
+    const uint64_t blockSize = world.record->blockSize;
+    world.decoded.room = {.unchecked = buffer || limit ? 0
+                                       : blockSize     ? blockSize
+                                                       : INT64_MAX,
+                          .limit = limit,
+                          .used = 0,
+                          .userNext = static_cast<uint8_t*>(buffer),
+                          .userSize = size};
+}
+
+namespace {
+
+void grow_records(World& world) {
+    DecodedPieces& decoded = world.decoded;
+    const uint32_t capacity = 2 * decoded.capacity;
+    auto** grown = static_cast<void**>(mallocCall(world, capacity * sizeof(void*)));
+    std::copy_n(decoded.pieces, decoded.count, grown);
+    if (decoded.pieces != decoded.own) free_call(world, decoded.pieces);
+    decoded.pieces = grown;
+    decoded.capacity = capacity;
+}
+
+}  // namespace
+
+void hand_over(World& world, uint32_t count) {
+    DecodedPieces& decoded = world.decoded;
+    decoded.count = count;
+    if (count || decoded.pieces == decoded.own) return;
+    free_call(world, decoded.pieces);
+    decoded.pieces = decoded.own;
+    decoded.capacity = std::size(decoded.own);
+}
+
+void* take_decoded_piece(World& world, uint64_t size) {
+    DecodedPieces& decoded = world.decoded;
+    if (size == 0) fail(world, Row::ZeroBytesRequested);
+    const uint64_t rounded = (size + 7) & ~uint64_t{7};
+    const uint64_t blockSize = world.record->blockSize;
+    if ((blockSize && size > blockSize) || rounded < size) fail(world, Row::BlockTooLarge, size);
+
+    DecodedRoom& room = decoded.room;
+    const uint64_t limit = std::min(room.userNext ? room.userSize : kNone, room.limit ? room.limit : kNone);
+    if (room.used > limit || size > limit - room.used) fail(world, Row::OutputBufferTooSmall, limit);
+
+    void* piece;
+    if (room.userNext) {
+        piece = room.userNext;
+        room.userNext += rounded;
+    } else {
+        if (decoded.count == decoded.capacity)
+            grow_records(world);  // first, so that no piece is ever unrecorded
+        piece = mallocCall(world, size);
+        decoded.pieces[decoded.count++] = piece;
+    }
+    room.used += rounded;
+    return piece;
+}
+
+void release_when_complete(World& world, void* piece) {
+    if (!world.decoded.room.userNext)
+        world.call.spentPieces = new_work<SpentPiece>(world, world.call.spentPieces, piece);
+}
+
+uint64_t dclosOut(World& world) {
+    const DecodedRoom& room = world.decoded.room;
+    const uint64_t used = room.userNext ? std::min(room.used, room.userSize) : room.used;
+    hand_over(world, 0);
+    for (const SpentPiece* spent = world.call.spentPieces; spent; spent = spent->next)
+        free_call(world, spent->piece);
+    world.call.spentPieces = nullptr;
+    return used;
+}
+
+void drcovObj(World& world, uint32_t count) {
+    DecodedPieces& decoded = world.decoded;
+    while (decoded.count > count) free_call(world, decoded.pieces[--decoded.count]);
+    hand_over(world, count);
+}
+
+}  // namespace qorvun

@@ -1,0 +1,137 @@
+#include "codec/output.h"
+
+#include <gtest/gtest.h>
+
+#include "core/call.h"
+#include "support/test_world.h"
+
+namespace qorvun::test {
+namespace {
+
+constexpr size_t kSegment = 300;
+constexpr size_t kSegments = 20;
+
+std::vector<uint8_t> segment(size_t i) {
+    return std::vector<uint8_t>(kSegment, static_cast<uint8_t>(i));
+}
+
+// What a codec does: contents of any size with a length octet in front, nested once.
+uint8_t* write(Output& out, Output::Direction direction) {
+    uint8_t* at = out.start();
+    if (direction == Output::Backwards) {
+        for (size_t i = kSegments; i-- > 0;) {
+            const uint64_t mark = out.written(at);
+            at = out.write_before(at, segment(i).data(), kSegment - 200);
+            at = static_cast<uint8_t*>(memcpy(out.room_before(at, 200) - 200, segment(i).data(), 200));
+            const auto length = static_cast<uint8_t>(out.written(at) - mark);
+            at = out.room_before(at, 10);
+            *--at = length;
+        }
+        return at;
+    }
+    for (size_t i = 0; i < kSegments; ++i) {
+        const uint64_t mark = out.written(at);
+        at = out.write_behind(at, segment(i).data(), kSegment - 200);
+        at = static_cast<uint8_t*>(memcpy(out.room_behind(at, 200), segment(i).data(), 200)) + 200;
+        const auto length = static_cast<uint8_t>(out.written(at) - mark);
+        at = out.insert(at, mark, 1);
+        if (!out.counting()) *out.at(mark) = length;
+    }
+    return at;
+}
+
+std::vector<uint8_t> expected() {
+    std::vector<uint8_t> all;
+    for (size_t i = 0; i < kSegments; ++i) {
+        all.push_back(kSegment & 0xFF);
+        const auto octets = segment(i);
+        all.insert(all.end(), octets.begin(), octets.end());
+    }
+    return all;
+}
+
+TEST(Output, HoldsTheSameOctetsHoweverItIsWritten) {
+    const std::vector<uint8_t> encoding = expected();
+    const size_t size = encoding.size();
+    TestWorld world({integer()});
+    std::vector<uint8_t> buffer(size + 7);
+    const struct {
+        const char* name;
+        DataBuffer target;
+        bool atStart;
+        size_t offset;
+        int code;
+    } cases[] = {
+        {"own memory", {}, true, 0, 0},
+        {"caller's buffer, start", {size + 7, buffer.data()}, true, 0, 0},
+        {"caller's buffer, end", {size + 7, buffer.data()}, false, 7, 0},
+        {"caller's buffer, exact", {size, buffer.data()}, false, 0, 0},
+        {"caller's buffer, too small", {size - 1, buffer.data()}, false, 0, 1},
+    };
+    for (const Output::Direction direction : {Output::Forwards, Output::Backwards})
+        for (const auto& [name, target, atStart, offset, code] : cases) {
+            SCOPED_TRACE(std::string(name) + (direction == Output::Forwards ? ", forwards" : ", backwards"));
+            DataBuffer result{};
+            EXPECT_EQ(run_call(world.core(), {.operation = ZEQ_ENCODING},
+                               [&](World& w) {
+                                   Output out(w, target, direction, 0);
+                                   out.close(write(out, direction), result, atStart);
+                                   return 0;
+                               }),
+                      code);
+            if (code) {
+                EXPECT_EQ(world.message(), "E0001S: Output buffer too small; total buffer size: " +
+                                               std::to_string(size - 1) + ".");
+                continue;
+            }
+            const auto* octets = static_cast<const uint8_t*>(result.value);
+            EXPECT_EQ(std::vector<uint8_t>(octets, octets + result.length), encoding);
+            if (target.value)
+                EXPECT_EQ(octets, buffer.data() + offset);
+            else
+                zeqFreeBuf(world, result.value);
+        }
+}
+
+TEST(Output, CountsWithoutStoring) {
+    TestWorld world({integer()});
+    for (const Output::Direction direction : {Output::Forwards, Output::Backwards})
+        run_call(world.core(), {.operation = ZEQ_ENCODING}, [&](World& w) {
+            Output out(w, {}, direction, DETERMINE_ENC_LENGTH);
+            DataBuffer result{};
+            out.close(write(out, direction), result, true);
+            EXPECT_EQ(result.length, expected().size());
+            EXPECT_EQ(result.value, nullptr);
+            return 0;
+        });
+}
+
+TEST(Output, SortsEncodings) {
+    const struct {
+        Order order;
+        std::vector<std::string> parts;
+        std::string sorted;
+    } cases[] = {
+        {Order::Octets, {"02 01 05", "02 01 04 00", "", "02 01 04"}, "02 01 04 02 01 04 00 02 01 05"},
+        {Order::Octets, {"FF", "7F", "80", "7F 00"}, "7F 7F 00 80 FF"},
+        // Tags without regard to the constructed bit; of equal ones the first comes first.
+        {Order::Identifiers,
+         {"BF 1F 00", "A2 01", "81 02", "30 03", "A1 02 05"},
+         "30 03 81 02 A1 02 05 A2 01 BF 1F 00"},
+    };
+    TestWorld world({integer()});
+    for (const auto& [order, parts, sorted] : cases) {
+        std::vector<uint8_t> run;
+        std::vector<uint64_t> sizes;
+        for (const std::string& part : parts) {
+            const auto octets = hex(part);
+            run.insert(run.end(), octets.begin(), octets.end());
+            sizes.push_back(octets.size());
+        }
+        zeqSetSort(world.core(), run.data(), sizes, order);
+        EXPECT_EQ(to_hex(run), sorted);
+    }
+}
+
+}  // namespace
+}  // namespace qorvun::test

@@ -1,0 +1,164 @@
+#include "codec/relations.h"
+
+#include <gtest/gtest.h>
+
+#include <ctime>
+
+#include "core/frame.h"
+#include "qorvun/link.h"
+#include "support/test_world.h"
+
+namespace qorvun::test {
+namespace {
+
+struct RelationsTest : testing::Test {
+    const Type number = integer().named("Number");
+    const Type flag = boolean().named("Flag");
+    const Type coded = object_class({{"code", integer(), unique}, {"type", type_field()}});
+    const std::vector<std::string> objects = {"{code 1, type Number}", "{code 2, type Flag}"};
+    const std::shared_ptr<const ObjectSet> set = object_set(coded, objects);
+
+    Type value(const std::string& selector = "code") const {
+        return open_type().selected_by({set, "type", "code", selector});
+    }
+    static TestWorld& automatic(TestWorld& world) {
+        world->decodingFlags |= AUTOMATIC_ENCDEC;
+        return world;
+    }
+};
+
+TEST_F(RelationsTest, AnAbsentSelectorHasItsDefault) {
+    const Type first = sequence("First", {{"code", integer(), default_("1")}, {"value", value().tagged(0)}});
+    const Type last = sequence("Last", {{"value", value().tagged(0)}, {"code", integer(), default_("1")}});
+    TestWorld world({first, last, number, flag}, {.links = {zeqLinkBer}});
+    automatic(world);
+    EXPECT_EQ(world.decode(first, "30 05 A0 03 02 01 05"), "{value Number : 5}");
+    EXPECT_EQ(world.decode(last, "30 05 A0 03 02 01 05"), "{value Number : 5}");
+    EXPECT_EQ(world.decode(last, "30 08 A0 03 01 01 FF 02 01 02"), "{value Flag : TRUE, code 2}");
+}
+
+TEST_F(RelationsTest, WithoutAnObjectThatFits) {
+    const Type closed = sequence("Closed", {{"code", integer()}, {"value", value()}});
+    TestWorld world({closed, number, flag}, {.links = {zeqLinkBer}});
+    EXPECT_EQ(
+        automatic(world).decode(closed, "30 06 02 01 03 02 01 05"),
+        "D0003S: PDU number not in range for an open type: 0; check field 'value' (type: OpenType) PDU #1 "
+        "'Closed'.");
+    EXPECT_EQ(world.code(), 44);
+}
+
+TEST_F(RelationsTest, KeptEncodingsStandBesideTheValues) {
+    const Type rec = sequence("Rec", {{"code", integer()}, {"value", value()}});
+    TestWorld world({rec, number, flag}, {.links = {zeqLinkBer}});
+    automatic(world)->decodingFlags |= DONT_FREE_ENCODED;
+    std::vector<uint8_t> octets = hex("30 06 02 01 01 02 01 05");
+    DataBuffer input{octets.size(), octets.data()};
+    int pdu = 1;
+    void* decoded = nullptr;
+    ASSERT_EQ(zeqDecode(world, &pdu, &input, &decoded), 0);
+    const FieldRecord& field = world.type(rec).fields()[1];
+    const OpenTypeRef open({world.core().type(field.type), static_cast<uint8_t*>(decoded) + field.offset});
+    EXPECT_EQ(to_hex({open.encoding(), open.length()}), "02 01 05");
+    EXPECT_EQ(load<int32_t>(open.decoded()), 5);
+    world.release(rec, decoded);
+}
+
+// Octets that may stay in the input are found in the open type's encoding, when that had to wait.
+TEST_F(RelationsTest, AnEncodingStaysWhileValuesReferToIt) {
+    const Type text = octets().flags(0x0002).named("Text");
+    const std::shared_ptr<const ObjectSet> texts = object_set(coded, {"{code 1, type Text}"});
+    const Type rec = sequence(
+        "Rec", {{"value", open_type().selected_by({texts, "type", "code", "code"})}, {"code", integer()}});
+    TestWorld world({rec, text}, {.links = {zeqLinkBer}});
+    EXPECT_EQ(automatic(world).decode(rec, "30 07 04 02 41 42 02 01 01"),
+              "{value '04024142'H Text : '4142'H, code 1}");
+}
+
+TEST_F(RelationsTest, AnOpenTypeThatWaitedReportsWhereItStood) {
+    const Type element = sequence("Element", {{"value", value()}, {"code", integer()}});
+    const Type list = sequence("List", {{"elements", sequence_of(element)}});
+    TestWorld world({list, number, flag}, {.links = {zeqLinkBer}});
+    EXPECT_EQ(
+        automatic(world).decode(list, "30 13 30 11 30 06 02 01 05 02 01 01 30 07 02 02 00 05 02 01 01"),
+        "D0022E: Integer or enumerated value needlessly long; check PDU #2 (type: Number) of field "
+        "'value' (type: OpenType) of element #2 (type: Element) of field 'elements' (type: SEQUENCE OF) "
+        "PDU #1 'List'.");
+}
+
+// The same component of several values selects in its own one only. Where that begins depends on the
+// at-notation: @inners.code, @.code, @..code
+TEST_F(RelationsTest, EachValueHasItsOwnSelector) {
+    constexpr uint16_t kScope = 0x0100, kSubScope = 0x0200, kLevel = 0x0300;
+    const struct {
+        uint16_t middleRole, innerRole;
+        uint8_t rowKind;
+    } kCases[] = {{kScope, kSubScope, 18}, {kSubScope, 0, 19}, {kLevel, kLevel, 24}};
+    for (const auto& [middleRole, innerRole, rowKind] : kCases) {
+        SCOPED_TRACE(rowKind);
+        const Type open = value();
+        const Type inner = sequence("Inner", {{"value", open}}).flags(innerRole);
+        const Type middle =
+            sequence("Middle", {{"inners", sequence_of(inner)}, {"code", integer()}}).flags(middleRole);
+        const Type outer = sequence("Outer", {{"middles", sequence_of(middle)}}).flags(kScope);
+        TestWorld world({outer, number, flag}, {.links = {zeqLinkBer}});
+
+        // What a relation refers to: its first half tells the row, and that tells component and key.
+        auto* const constraints = const_cast<ConstraintRecord*>(world.table()->constraints);
+        ConstraintRecord& row =
+            constraints[constraints[world.type(open)->constraints].operand.number & 0xFFFF];
+        const uint16_t oneLevelUp[] = {static_cast<uint16_t>(row.operand.number),
+                                       static_cast<uint16_t>(row.operand.number >> 16), 1};
+        row.kind = rowKind;
+        if (rowKind == 24) row.operand.address = oneLevelUp;
+
+        EXPECT_EQ(automatic(world).decode(outer,
+                                          "30 1F 30 1D"
+                                          " 30 0F 30 0A 30 03 02 01 05 30 03 02 01 06 02 01 01"
+                                          " 30 0A 30 05 30 03 01 01 FF 02 01 02"),
+                  "{middles {{inners {{value Number : 5}, {value Number : 6}}, code 1}, "
+                  "{inners {{value Flag : TRUE}}, code 2}}}");
+    }
+}
+
+TEST_F(RelationsTest, AFailedTrialIsForgotten) {
+    const Type rec = sequence("Rec", {{"code", integer()}, {"value", value()}});
+    TestWorld world({rec, number, flag});
+    const ValueRef made = world.ref(rec, world.make(rec, "{code 1, value '020105'H}"));
+    const auto component = [&](unsigned i) {
+        const FieldRecord& field = made.type.fields()[i];
+        return ValueRef{world.core().type(field.type), made.place + field.offset, true};
+    };
+    const int code = run_call(world.core(), {.operation = ZEQ_DECODING}, [&](World& w) {
+        w.mode.callFlags = AUTOMATIC_ENCDEC;
+        const Frame frame(w, nullptr);
+        const RelationScope scope(w, made.type);
+        const Savepoint before(w);
+        EXPECT_EQ(open_type_pdu(w, component(1)), 0);
+        zeqNewReferenced(w, made.type.fields()[0], component(0));
+        EXPECT_EQ(open_type_pdu(w, component(1)), world.pdu(number));
+        before.rollback();
+        EXPECT_EQ(open_type_pdu(w, component(1)), 0);
+        before.rollback();
+        zeqDecodeRestOfOpenType(w);  // finds nothing to do: no coder is linked
+        return 0;
+    });
+    EXPECT_EQ(code, 0) << world.message();
+}
+
+TEST_F(RelationsTest, ManyWaitingOpenTypesTakeLinearTime) {
+    const Type list = sequence_of(sequence("Element", {{"value", value()}, {"code", integer()}}));
+    TestWorld world({list, number, flag}, {.links = {zeqLinkBer}});
+    std::vector<uint8_t> octets = {0x30, 0x80};
+    for (int i = 0; i < 10000; ++i) octets.insert(octets.end(), {0x30, 6, 2, 1, 5, 2, 1, 1});
+    octets.insert(octets.end(), {0, 0});
+    DataBuffer input{octets.size(), octets.data()};
+    int pdu = 1;
+    void* decoded = nullptr;
+    const clock_t start = clock();  // of the processor, which other programs may use meanwhile
+    EXPECT_EQ(zeqDecode(automatic(world), &pdu, &input, &decoded), 0) << world.message();
+    EXPECT_LT(clock() - start, CLOCKS_PER_SEC);
+    world.release(list, decoded);
+}
+
+}  // namespace
+}  // namespace qorvun::test

@@ -1,0 +1,148 @@
+#include "values/object_sets.h"
+
+#include <gtest/gtest.h>
+
+#include <numeric>
+
+#include "support/test_world.h"
+
+namespace qorvun::test {
+namespace {
+
+struct ObjectSetsTest : testing::Test {
+    static Type message(const std::shared_ptr<const ObjectSet>& set) {
+        return sequence("Message", {{"code", set->objectClass.spec().components[0].type},
+                                    {"value", open_type().selected_by({set, "type", "code", "code"})}});
+    }
+
+    const Type number = integer().named("Number");
+    const Type coded = object_class({{"code", integer(), unique}, {"type", type_field()}});
+    const std::shared_ptr<const ObjectSet> set =
+        object_set(coded, {"{code 1, type Number}", "{code 2, type Number}"}, true);
+
+    // The codes of a set's objects, read forwards and backwards.
+    std::string codes(ZeqGlobal* world, int setNumber = 1) {
+        std::string forwards, backwards;
+        const InfoObjectNode* last = nullptr;
+        for (const auto* node = zeqGetInfoObjectSet(world, setNumber); node; node = node->next) {
+            forwards += std::to_string(load<int32_t>(node->value)) + " ";
+            last = node;
+        }
+        for (; last; last = last->prev)
+            backwards = std::to_string(load<int32_t>(last->value)) + " " + backwards;
+        EXPECT_EQ(forwards, backwards);
+        return forwards;
+    }
+};
+
+TEST_F(ObjectSetsTest, AnApplicationAddsAndRemovesObjects) {
+    TestWorld world({message(set), number});
+    void* const three = world.make(coded, "{code 3, type Number}");
+    void* const twin = world.make(coded, "{code 3, type Number}");
+    void* const one = zeqGetInfoObjectSet(world, 1)->value;
+
+    EXPECT_EQ(zeqAddInfoObject(world, 1, three), 0);
+    EXPECT_EQ(codes(world), "3 1 2 ");
+    EXPECT_EQ(zeqGetInfoObject(world, 1, three), three);  // its first field is the key
+    EXPECT_EQ(zeqAddInfoObject(world, 1, twin), 50);
+    EXPECT_EQ(zeqRemoveInfoObject(world, 1, twin), 52);
+    EXPECT_EQ(zeqRemoveInfoObject(world, 1, one), 0);
+    EXPECT_EQ(codes(world), "3 2 ");
+    EXPECT_EQ(zeqGetInfoObject(world, 1, one), nullptr);
+    EXPECT_EQ(zeqRemoveInfoObject(world, 1, three), 0);
+    EXPECT_EQ(codes(world), "2 ");
+    EXPECT_EQ(zeqRemoveInfoObject(world, 1, zeqGetInfoObjectSet(world, 1)->value), 0);
+    EXPECT_EQ(codes(world), "");
+    EXPECT_EQ(zeqAddInfoObject(world, 1, one), 0);
+    EXPECT_EQ(codes(world), "1 ");
+}
+
+// An application may give its world another control table.
+TEST_F(ObjectSetsTest, EndWithTheirTable) {
+    TestWorld world({message(set), number});
+    EXPECT_EQ(zeqAddInfoObject(world, 1, world.make(coded, "{code 3, type Number}")), 0);
+    Table without({number});
+    ControlTable* const own = std::exchange(world->controlTable, without);
+    EXPECT_EQ(codes(world), "");
+    world->controlTable = own;
+    EXPECT_EQ(codes(world), "1 2 ");
+}
+
+TEST_F(ObjectSetsTest, RefusesWhatItCannotChange) {
+    const auto closed = object_set(coded, {"{code 1, type Number}"});
+    TestWorld world({message(closed), number});
+    void* const object = world.make(coded, "{code 3, type Number}");
+    EXPECT_EQ(zeqAddInfoObject(world, 1, object), 53);
+    EXPECT_EQ(zeqAddInfoObject(world, 2, object), 6);
+    EXPECT_EQ(zeqAddInfoObject(world, 1, nullptr), 6);
+    world.core().objectSets = false;
+    EXPECT_EQ(zeqRemoveInfoObject(world, 1, object), 7);
+}
+
+TEST_F(ObjectSetsTest, KeysOfEveryKindTellObjectsApart) {
+    const Type code = choice("Code", {{"local", integer()}, {"other", integer()}, {"global", oid()}});
+    struct {
+        Type key;
+        const char* a;
+        const char* b;
+        const char* unusable;
+        int code;
+    } const cases[] = {
+        {oid(), "{1 2 3}", "{1 2 4}", "{}", 25},
+        {code, "local : 5", "other : 5", "NONE", 9},
+        {ia5(), "\"a\"", "\"b\"", nullptr, 0},
+        {integer().pointer(), "5", "261", nullptr, 0},
+    };
+    for (const auto& [key, a, b, unusable, refusal] : cases) {
+        SCOPED_TRACE(key.form());
+        const Type keyed = object_class({{"code", key, unique}, {"type", type_field()}});
+        TestWorld world({message(object_set(keyed, {}, true)), number});
+        const auto object = [&](const char* value) {
+            return world.make(keyed, std::string("{code ") + value + ", type Number}");
+        };
+        EXPECT_EQ(zeqAddInfoObject(world, 1, object(a)), 0);
+        EXPECT_EQ(zeqAddInfoObject(world, 1, object(b)), 0);
+        EXPECT_EQ(zeqAddInfoObject(world, 1, object(a)), 50);
+        EXPECT_EQ(zeqAddInfoObject(world, 1, object(b)), 50);
+        if (unusable) {
+            EXPECT_EQ(zeqAddInfoObject(world, 1, object(unusable)), refusal);
+        }
+    }
+}
+
+TEST_F(ObjectSetsTest, FurtherUniqueFieldsAreCheckedUnlessRelaxed) {
+    const Type twoKeys =
+        object_class({{"code", integer(), unique}, {"name", integer(), unique}, {"type", type_field()}});
+    TestWorld world({message(object_set(twoKeys, {"{code 1, name 1, type Number}"}, true)), number});
+    void* const object = world.make(twoKeys, "{code 2, name 1, type Number}");
+    EXPECT_EQ(zeqAddInfoObject(world, 1, object), 50);
+    world->encodingFlags |= ZEQ_RELAXED;
+    EXPECT_EQ(zeqAddInfoObject(world, 1, object), 0);
+}
+
+TEST_F(ObjectSetsTest, ADuplicateReleasesTheCopyThatItMade) {
+    TestWorld world({message(set), number});
+    void* const three = world.make(coded, "{code 3, type Number}");
+    ZeqGlobal duplicate;
+    ASSERT_EQ(zeqDupWorld(world, &duplicate), 0);
+    EXPECT_EQ(zeqAddInfoObject(&duplicate, 1, three), 0);
+    EXPECT_EQ(codes(&duplicate), "3 1 2 ");
+    EXPECT_EQ(codes(world), "1 2 ");
+    zeqterm(&duplicate);
+}
+
+TEST_F(ObjectSetsTest, ASetStaysAsItWasWhenMemoryRunsOut) {
+    TestWorld world({message(set), number});
+    void* const three = world.make(coded, "{code 3, type Number}");
+    int code = 8;
+    for (uint64_t k = 1; code; ++k) {
+        world.fail_allocation(k);
+        code = zeqAddInfoObject(world, 1, three);
+        world.fail_allocation(0);
+        EXPECT_TRUE(code == 0 || code == 8 || code == 49) << code;
+        EXPECT_EQ(codes(world), code ? "1 2 " : "3 1 2 ");
+    }
+}
+
+}  // namespace
+}  // namespace qorvun::test
