@@ -5,6 +5,7 @@
 #include "qorvun/api.h"
 #include "qorvun/flags.h"
 #include "qorvun/link.h"
+#include "qorvun/name_index.h"
 #include "qorvun/present.h"
 #include "qorvun/records.h"
 #include "qorvun/values.h"
