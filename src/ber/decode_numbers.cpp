@@ -1,10 +1,6 @@
 // INTEGER, ENUMERATED, BOOLEAN, NULL, OBJECT IDENTIFIER as numbers, UTCTime and GeneralizedTime as records.
-#include <algorithm>
-#include <bit>
-
 #include "ber/decoder.h"
-#include "codec/arc_sink.h"
-#include "values/oid/object_identifier.h"
+#include "codec/contents_octets.h"
 #include "values/time/useful_time.h"
 
 namespace qorvun {
@@ -86,29 +82,10 @@ void BerDecoder::decode_null(Target target, Octets contents) {
 
 void BerDecoder::decode_arcs(Target target, Octets contents) {
     const ValueSlot slot = slot_of(target);
-    if (contents.empty() || contents.back() & 0x80) return report(world_, Row::ValueMisencoded);
-    // Each subidentifier is an arc, the first one two (X.690 8.19.4).
-    const auto count = static_cast<uint64_t>(
-        std::ranges::count_if(contents, [](uint8_t octet) { return octet < 0x80; }) + 1);
+    const uint64_t count = count_arcs(contents);
+    if (count == 0) return report(world_, Row::ValueMisencoded);
     if (count > limit_of(slot)) return report(world_, Row::SizeViolated, count);
-
-    ArcSink arcs(world_, slot, count);
-    for (bool isFirst = true; !contents.empty(); isFirst = false) {
-        OidOctets subidentifier = take_subidentifier(contents);
-        if (subidentifier[0] == 0x80) {
-            if (!world_.mode.relaxed) report(world_, Row::ArcNeedlesslyLong);
-            while (subidentifier[0] == 0x80) subidentifier = subidentifier.subspan(1);
-        }
-        const size_t bits = 7 * (subidentifier.size() - 1) + std::bit_width(subidentifier[0] & 0x7Fu);
-        if (bits > 64) return report(world_, Row::ArcTooLong, bits);
-        if (isFirst) {
-            const FirstArcs both = *first_arcs_of(subidentifier);
-            arcs.add(both.first);
-            arcs.add(both.second);
-        } else {
-            arcs.add(*arc_of(subidentifier));
-        }
-    }
+    store_arcs(world_, slot, contents, count, world_.mode.relaxed);
 }
 
 // ---- UTCTime and GeneralizedTime --------------------------------------------------------------------------

@@ -9,6 +9,7 @@
 #include "ber/decoder.h"
 #include "ber/iso_layout.h"
 #include "codec/contained.h"
+#include "codec/contents_octets.h"
 #include "codec/string_sink.h"
 #include "core/memory/release.h"
 #include "model/bits.h"
@@ -247,12 +248,11 @@ void BerDecoder::decode_wide_characters(Target target, Octets contents) {
 
 void BerDecoder::decode_huge(Target target, Octets contents) {
     const ValueSlot slot = slot_of(target);
-    constexpr size_t kLongest = 4096;
     if (contents.empty()) return report(world_, Row::ValueMisencoded);
-    const bool isUnsigned = slot.type->bound == 0;
+    const bool isUnsigned = is_unsigned_huge(slot.type.record());
     contents = shortest_integer(contents, false);
     if (isUnsigned) contents = trim_huge(contents, isUnsigned);
-    if (contents.size() > kLongest) return report(world_, Row::IntegerLengthTooLong, contents.size());
+    if (contents.size() > kLongestHuge) return report(world_, Row::IntegerLengthTooLong, contents.size());
     store_octets(slot, contents);
 }
 

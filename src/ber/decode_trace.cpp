@@ -3,6 +3,7 @@
 // Decoding keeps nothing for them: names and numbers stand in the path that messages have, identifiers and
 // lengths in the input, and the text of a simple value follows from its contents octets.
 #include "ber/decoder.h"
+#include "codec/contents_octets.h"
 #include "core/memory/release.h"
 #include "core/memory/work_text.h"
 #include "model/names.h"
@@ -164,7 +165,7 @@ const char* BerDecoder::text_of(const TypeRef& type, Octets contents) {
         case Family::Null:
             return "NULL";
         case Family::Real:
-            return real_text_of(contents);
+            return trace_real_contents(world_, contents);
         case Family::BitString:
             if (contents.empty()) break;
             return trace_bits(world_, contents.subspan(1), contents[0]);

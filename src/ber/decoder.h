@@ -18,7 +18,6 @@
 #include "core/frame.h"
 #include "model/utf8.h"
 #include "model/value.h"
-#include "values/real/real_special.h"
 
 namespace qorvun {
 
@@ -134,9 +133,6 @@ private:
     }
     static uint64_t left_aligned_at_end(Octets contents);
     Octets shortest_integer(Octets contents, bool isUnsigned);
-    void store_real(const ValueSlot& slot, double number);
-    void store_special(const ValueSlot& slot, RealSpecial special);
-    void store_real_text(const ValueSlot& slot, std::string_view text);
     uint64_t count_utf8(Octets text) const;
     uint64_t check_text(const TypeRef& type, Octets text);
     static Utf8Character wide_character(const TypeRef& type, Octets text);
@@ -231,7 +227,6 @@ private:
     void output_value(const uint8_t* contents, const char* text, const uint8_t* held = nullptr);
     const char* text_of(const TypeRef& type, Octets contents);
     const char* text_in_place(const TypeRef& type, Octets contents, uint64_t limit);
-    const char* real_text_of(Octets contents);
     const char* wide_text_of(const TypeRef& type, Octets contents);
 
     const Schema& schema_;

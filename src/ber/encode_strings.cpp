@@ -4,9 +4,9 @@
 #include <algorithm>
 
 #include "ber/encoder.h"
+#include "codec/contents_octets.h"
 #include "model/bits.h"
 #include "model/utf8.h"
-#include "values/huge_integer.h"
 #include "values/oid/oid_iri.h"
 #include "values/time/time_checks.h"
 
@@ -45,7 +45,7 @@ std::span<const uint8_t> BerEncoder::checked_octets(const ValueRef& value) {
 
     if (string.unit > 1) return wide_octets(value, string);
     std::span<const uint8_t> octets(string.octets(), string.count);
-    if (kind == Kind::HugeInteger) return shortest_huge(value, octets);
+    if (kind == Kind::HugeInteger) octets = huge_contents(world_, type, octets);
     if (kind == Kind::CharsPadded)
         while (octets.size() > 1 && (octets.back() == ' ' || octets.back() == 0))
             octets = octets.first(octets.size() - 1);
@@ -114,22 +114,6 @@ std::span<const uint8_t> BerEncoder::wide_octets(const ValueRef& value, const St
         return trace_wide_characters(world_, characters.octets(), characters.count, characters.unit);
     });
     return {octets, end};
-}
-
-std::span<const uint8_t> BerEncoder::shortest_huge(const ValueRef& value, std::span<const uint8_t> octets) {
-    constexpr size_t kLongestHuge = 4096;
-    const bool isUnsigned = value.type->bound == 0;
-    if (octets.empty()) fail(world_, Row::ValueMisencoded);
-    octets = trim_huge(octets, isUnsigned);
-    if (isUnsigned && octets[0] & 0x80) {
-        auto* positive = static_cast<uint8_t*>(work_room(world_, octets.size() + 1));
-        positive[0] = 0;
-        std::ranges::copy(octets, positive + 1);
-        octets = {positive, octets.size() + 1};
-    }
-    if (octets.size() > kLongestHuge) fail(world_, Row::IntegerLengthTooLong, octets.size());
-    note([&] { return trace_octets(world_, octets); });
-    return octets;
 }
 
 uint8_t* BerEncoder::encode_terminated(const TypeDigest& type, const uint8_t* text, uint8_t* at) {

@@ -3,8 +3,9 @@
 
 #include "ber/encoder.h"
 #include "ber/iso_layout.h"
+#include "codec/contents_octets.h"
 #include "model/names.h"
-#include "values/oid/object_identifier.h"
+#include "qorvun/variables.h"
 #include "values/time/iso_time.h"
 #include "values/time/useful_time.h"
 
@@ -204,37 +205,23 @@ uint8_t* BerEncoder::encode_unsigned(const ValueRef& value, uint8_t* at) {
     return at - (significantBits + 7) / 8;
 }
 
+uint8_t* BerEncoder::encode_real(const ValueRef& value, uint8_t* at) {
+    constexpr uint64_t kStoredDecimalText = 0x400;  // compatibility flag
+    if (!zeqBerEncRealFp) fail(world_, Row::RealNotLinked);
+    const bool rewrites = canonical_ && !(world_.record->compatibilityFlags & kStoredDecimalText);
+    uint8_t room[kLongestBinaryReal];
+    const auto contents =
+        real_contents(world_, value, rewrites ? DecimalText::Canonical : DecimalText::Stored, room);
+    note([&] { return trace_real_contents(world_, contents); });
+    return out_.write_before(at, contents.data(), contents.size());
+}
+
 uint8_t* BerEncoder::encode_arcs(const ValueRef& value, uint8_t* at) {
-    enum Rule { kFirstArc, kSecondArc, kSeries, kTooLarge };
     const Arcs arcs(value);
-    const uint64_t count = arcs.count();
-    if (count < 2) fail(world_, Row::BadOid, count);
-    check_size(value, count);
-
-    ArcRules rules;
-    uint64_t first = 0;
-    size_t size = 0;
-    for (const uint64_t arc : arcs) {
-        if (!rules.accept(arc)) fail(world_, Row::BadOid, static_cast<int>(rules.arcs()) - 1);
-        if (rules.arcs() == 1) {
-            first = arc;
-        } else if (rules.arcs() == 2) {
-            const WideArc joined = joined_arcs(first, arc);
-            if (joined > UINT64_MAX) fail(world_, Row::BadOid, static_cast<int>(kTooLarge));
-            size = subidentifier_size(static_cast<uint64_t>(joined));
-        } else {
-            size += subidentifier_size(arc);
-        }
-    }
-
+    check_size(value, arcs.count());
+    const size_t size = checked_size_of_arcs(world_, arcs);
     at = out_.room_before(at, size) - size;
-    uint8_t* next = at;
-    size_t position = 0;
-    for (const uint64_t arc : arcs) {
-        if (position == 1) next = write_subidentifier(first * 40 + arc, next);
-        if (position > 1) next = write_subidentifier(arc, next);
-        ++position;
-    }
+    write_arcs(arcs, at);
     note([&] { return trace_encoded_oid(world_, {at, size}, false); });
     return at;
 }

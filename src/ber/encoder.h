@@ -20,7 +20,6 @@
 #include "codec/trace.h"
 #include "core/frame.h"
 #include "model/value.h"
-#include "values/real/real_special.h"
 
 namespace qorvun {
 
@@ -102,10 +101,6 @@ private:
     uint8_t* encode_useful_time(const ValueRef& value, uint8_t* at);
     uint8_t* encode_iso_time(const ValueRef& value, uint8_t* at);
     uint8_t* encode_real(const ValueRef& value, uint8_t* at);
-    uint8_t* encode_special(RealSpecial special, uint8_t* at);
-    template <class Float>
-    uint8_t* encode_binary(Float value, uint8_t* at);
-    uint8_t* encode_decimal(const char* text, uint8_t* at);
 
     uint8_t* encode_byt(const ValueRef& value, uint8_t* at);
     uint8_t* encode_bitt(const ValueRef& value, uint8_t* at);
@@ -120,7 +115,6 @@ private:
     std::span<const uint8_t> checked_octets(const ValueRef& value);
     void check_text(const TypeRef& type, std::span<const uint8_t> octets);
     std::span<const uint8_t> wide_octets(const ValueRef& value, const StringView& characters);
-    std::span<const uint8_t> shortest_huge(const ValueRef& value, std::span<const uint8_t> octets);
     void check_size(const ValueRef& value, uint64_t count);
 
     uint8_t* encode_components(Frame& frame, const ValueRef& value, uint8_t* at);

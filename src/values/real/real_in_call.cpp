@@ -4,6 +4,21 @@
 
 namespace qorvun {
 
+StoredReal stored_real(World& world, const ValueRef& value) {
+    if (value.type.kind() == Kind::Real) {
+        if (value.type->valueSize != sizeof(float)) return {load<double>(value.place)};
+        return {.number = load<float>(value.place), .isFloat = true};
+    }
+    if (value.type.kind() == Kind::RealText)
+        return {.text = {reinterpret_cast<const char*>(value.place), string_of(value).count}, .isText = true};
+    const uint64_t form = value.count_field();
+    if (form == 0) return {load<double>(value.data())};
+    if (form > 1) fail(world, Row::InvalidMixedReal, form);
+    const auto* const text = load<const char*>(value.data());
+    if (!text) fail(world, Row::InvalidDecimalReal);
+    return {.text = text, .isText = true};
+}
+
 DecimalReal checked_real(World& world, std::string_view text) {
     const DecimalReal real = parse_decimal_real(text);
     if (real.fault != RealFault::None) fail(world, row_of(real.fault));

@@ -2,9 +2,19 @@
 #pragma once
 
 #include "core/world.h"
+#include "model/value.h"
 #include "values/real/decimal_real.h"
 
 namespace qorvun {
+
+// A REAL of any stored form: a number or a text. A mixed one that is neither ends the call.
+struct StoredReal {
+    double number = 0;
+    std::string_view text = {};
+    bool isText = false;
+    bool isFloat = false;  // the largest float is its infinity
+};
+StoredReal stored_real(World& world, const ValueRef& value);
 
 DecimalReal checked_real(World& world, std::string_view text);
 
