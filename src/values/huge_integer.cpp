@@ -5,9 +5,14 @@
 #include <charconv>
 
 #include "model/fields.h"
+#include "values/octet_texts.h"
 
 namespace qorvun {
 namespace {
+
+// As many decimal digits as a limb holds.
+constexpr uint64_t kGroup = 10'000'000'000'000'000'000u;
+constexpr size_t kGroupDigits = 19;
 
 bool negative(HugeInteger value, bool isUnsigned) {
     return !isUnsigned && !value.empty() && value.front() >= 0x80;
@@ -65,6 +70,17 @@ uint64_t divide(char* limbs, size_t count, uint64_t divisor) {
     return static_cast<uint64_t>(rest);
 }
 
+// Multiplies the limbs in place, adds a group of digits, and returns what the limbs no longer hold.
+uint64_t append_group(std::span<uint64_t> limbs, uint64_t group) {
+    unsigned __int128 carry = group;
+    for (uint64_t& limb : limbs) {
+        carry += static_cast<unsigned __int128>(limb) * kGroup;
+        limb = static_cast<uint64_t>(carry);
+        carry >>= 64;
+    }
+    return static_cast<uint64_t>(carry);
+}
+
 }  // namespace
 
 HugeInteger trim_huge(HugeInteger value, bool isUnsigned) {
@@ -100,19 +116,16 @@ HugeInteger subtract_huge(HugeInteger a, HugeInteger b, bool isUnsigned, std::sp
 }
 
 void write_huge_hex(HugeInteger value, bool isUnsigned, TextRoom& text) {
-    constexpr char kDigits[] = "0123456789ABCDEF";
     text.add("0x");
     if (isUnsigned && !value.empty() && value.front() >= 0x80) text.add('0');
     for (const uint8_t octet : value) {
-        text.add(kDigits[octet >> 4]);
-        text.add(kDigits[octet & 0xF]);
+        text.add(kHexDigits[octet >> 4]);
+        text.add(kHexDigits[octet & 0xF]);
     }
 }
 
 std::string_view write_huge_decimal(HugeInteger value, bool isUnsigned, std::span<char> room) {
     // The limbs shrink from the front half of the room faster than groups of digits grow from its end.
-    constexpr uint64_t kGroup = 10'000'000'000'000'000'000u;
-    constexpr size_t kGroupDigits = 19;
     char* const limbs = room.data();
     char* const end = limbs + room.size();
     char* start = end;
@@ -130,6 +143,28 @@ std::string_view write_huge_decimal(HugeInteger value, bool isUnsigned, std::spa
     } while (count > 0);
     if (negative(value, isUnsigned)) *--start = '-';
     return {start, end};
+}
+
+HugeInteger read_huge_decimal(std::string_view digits, bool isNegative, bool isUnsigned, HugeRoom& room) {
+    uint64_t limbs[kLongestHuge / 8];
+    size_t count = 0;
+    for (size_t size = (digits.size() - 1) % kGroupDigits + 1; !digits.empty(); size = kGroupDigits) {
+        uint64_t group = 0;
+        std::from_chars(digits.data(), digits.data() + size, group);
+        digits.remove_prefix(size);
+        if (const uint64_t carry = append_group({limbs, count}, group)) {
+            if (count == std::size(limbs)) return {};
+            limbs[count++] = carry;
+        }
+    }
+
+    const std::span<uint8_t> octets = std::span(room).last(8 * count + 1);
+    octets[0] = 0;
+    for (size_t i = 0; i < count; ++i) store(&octets[1 + 8 * i], __builtin_bswap64(limbs[count - 1 - i]));
+    const std::span<uint8_t> number = octets.last(trim_huge(octets, isUnsigned).size());
+    if (number.size() > kLongestHuge) return {};
+    if (isNegative) calculate({{}, true}, {number, true}, true, number);
+    return number;
 }
 
 }  // namespace qorvun

@@ -1,6 +1,7 @@
 // Arithmetic on HUGE INTEGERs: big-endian octets, two's complement or unsigned as the caller says.
 #pragma once
 
+#include <array>
 #include <compare>
 #include <cstdint>
 #include <span>
@@ -31,5 +32,14 @@ constexpr size_t decimal_room(size_t octets) {
     return octets * 5 / 2 + 40;
 }
 std::string_view write_huge_decimal(HugeInteger value, bool isUnsigned, std::span<char> room);
+
+// The octets of the longest number that rules write or read in decimal: the time grows with their square.
+constexpr size_t kLongestHuge = 4096;
+using HugeRoom = std::array<uint8_t, kLongestHuge + 8>;
+
+// The number that the decimal digits, at least one, and the sign stand for; only a signed one may be
+// negative. It has as many octets as its magnitude has as a positive number, so -128 is FF 80. Empty when
+// they would be more than kLongestHuge.
+HugeInteger read_huge_decimal(std::string_view digits, bool isNegative, bool isUnsigned, HugeRoom& room);
 
 }  // namespace qorvun

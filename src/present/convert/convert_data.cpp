@@ -4,7 +4,6 @@
 // write them. Between two texts they are written to the end of the result and become text from there: every
 // text is longer than its octets, so writing never reaches what is still to be read.
 #include <algorithm>
-#include <array>
 #include <cinttypes>
 #include <csetjmp>
 #include <cstdarg>
@@ -15,8 +14,8 @@
 #include "core/errors/return_codes.h"
 #include "core/world.h"
 #include "model/fields.h"
-#include "present/characters.h"
 #include "qorvun/present.h"
+#include "values/octet_texts.h"
 
 using namespace qorvun;
 
@@ -32,63 +31,32 @@ std::optional<Format> format_of(unsigned number) {
     return static_cast<Format>(format);
 }
 
-// ---- reading: each octet goes to `put`; the result is the position, from 1, where the text is found bad
+// ---- reading: without `out` the octets are only counted
 
-template <class Put>
-size_t read_hex(Octets text, Put put) {
+struct Reading {
+    size_t octets;
+    size_t fault;  // the position, from 1, where the text is found bad; 0: nowhere
+};
+
+Reading read_spaced_hex(std::string_view text, uint8_t* out) {
     constexpr std::string_view kWhiteSpace = " \t\n\v\f\r";
-    int half = -1;  // the first digit of an octet, when there is one
+    size_t digits = 0;
     for (size_t i = 0; i < text.size(); ++i) {
-        const int digit = hex_value(text[i]);
+        const int digit = hex_value(static_cast<uint8_t>(text[i]));
         if (digit < 0) {
-            if (kWhiteSpace.find(static_cast<char>(text[i])) == kWhiteSpace.npos) return i + 1;
-        } else if (half < 0) {
-            half = digit;
-        } else {
-            put(static_cast<uint8_t>(half << 4 | digit));
-            half = -1;
+            if (kWhiteSpace.find(text[i]) == kWhiteSpace.npos) return {0, i + 1};
+            continue;
         }
+        if (out) out[digits / 2] = static_cast<uint8_t>(digits % 2 ? out[digits / 2] | digit : digit << 4);
+        ++digits;
     }
-    if (half >= 0) put(static_cast<uint8_t>(half << 4));
-    return 0;
+    return {(digits + 1) / 2, 0};
 }
 
-constexpr std::string_view kBase64 = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
-
-constexpr auto kBase64Values = [] {
-    std::array<int8_t, 256> values;
-    values.fill(-1);
-    for (size_t i = 0; i < kBase64.size(); ++i)
-        values[static_cast<uint8_t>(kBase64[i])] = static_cast<int8_t>(i);
-    return values;
-}();
-
-// The first padding ends the text.
-template <class Put>
-size_t read_base64(Octets text, Put put) {
-    uint32_t group = 0;
-    int count = 0;  // characters of the group, padding included
-    int padding = 0;
-    for (size_t i = 0; i < text.size(); ++i) {
-        const uint8_t character = text[i];
-        if (character < '+' || character > 'z') continue;
-        const int value = kBase64Values[character];
-        const bool isPadding = character == '=';
-        if (isPadding ? count < 2 : value < 0 || padding > 0) return i + 1;
-        padding += isPadding;
-        group = group << 6 | static_cast<uint32_t>(isPadding ? 0 : value);
-        if (++count < 4) continue;
-        for (int octet = 0; octet < 3 - padding; ++octet)
-            put(static_cast<uint8_t>(group >> (16 - 8 * octet)));
-        if (padding > 0) return 0;
-        count = 0;
-    }
-    return count ? text.size() : 0;
-}
-
-template <class Put>
-size_t read(Format format, Octets text, Put put) {
-    return format == Format::Hex ? read_hex(text, put) : read_base64(text, put);
+Reading read(Format format, std::string_view text, uint8_t* out) {
+    if (format == Format::Hex) return read_spaced_hex(text, out);
+    const Base64Read read = read_base64(text, out, Base64Skips::OutOfRange);
+    return {read.octets, read.good ? 0 : read.taken};
 }
 
 // ---- writing
@@ -98,33 +66,17 @@ size_t written_size(Format format, size_t octets) {
         case Format::Hex:
             return 2 * octets;
         case Format::Base64:
-            return (octets + 2) / 3 * 4;
+            return base64_size(octets);
         default:
             return octets;
     }
 }
 
-void write_hex(Octets octets, uint8_t* out) {
-    for (const uint8_t octet : octets) {
-        *out++ = kHexDigits[octet >> 4];
-        *out++ = kHexDigits[octet & 15];
-    }
-}
-
-void write_base64(Octets octets, uint8_t* out) {
-    for (size_t i = 0; i < octets.size(); i += 3) {
-        const size_t count = std::min<size_t>(octets.size() - i, 3);
-        uint32_t group = 0;
-        for (size_t j = 0; j < 3; ++j) group = group << 8 | (j < count ? octets[i + j] : 0);
-        for (size_t j = 0; j < 4; ++j) *out++ = j <= count ? kBase64[group >> (18 - 6 * j) & 63] : '=';
-    }
-}
-
 void write(Format format, Octets octets, uint8_t* out) {
     if (format == Format::Hex)
-        write_hex(octets, out);
+        write_hex(octets, reinterpret_cast<char*>(out));
     else if (format == Format::Base64)
-        write_base64(octets, out);
+        write_base64(octets, reinterpret_cast<char*>(out));
     else
         memmove(out, octets.data(), octets.size());
 }
@@ -162,12 +114,14 @@ int zeqConvertData(ZeqGlobal* record, DataBuffer* input, unsigned from, DataBuff
     if (source == target) source = target = Format::Binary;  // the octets go over as they are
 
     Octets octets(static_cast<const uint8_t*>(input->value), input->length);
-    const Octets text = octets;
+    const std::string_view text(static_cast<const char*>(input->value), input->length);
     size_t count = octets.size();
     if (source != Format::Binary) {
-        count = 0;
-        if (const size_t position = read(*source, text, [&](uint8_t) { ++count; }))
-            return cnvtError(record, kBadInput, "Invalid sequence of octets in the input buffer", position);
+        const Reading reading = read(*source, text, nullptr);
+        if (reading.fault)
+            return cnvtError(record, kBadInput, "Invalid sequence of octets in the input buffer",
+                             reading.fault);
+        count = reading.octets;
     }
 
     const size_t size = written_size(*target, count);
@@ -182,9 +136,8 @@ int zeqConvertData(ZeqGlobal* record, DataBuffer* input, unsigned from, DataBuff
 
     auto* const result = static_cast<uint8_t*>(output->value);
     if (source != Format::Binary) {
-        uint8_t* next = result + (size - count);
-        octets = {next, count};
-        read(*source, text, [&](uint8_t octet) { *next++ = octet; });
+        octets = {result + (size - count), count};
+        read(*source, text, result + (size - count));
     }
     write(*target, octets, result);
     return kSuccess;

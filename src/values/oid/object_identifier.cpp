@@ -18,7 +18,39 @@ bool is_arc(WideArc number) {
     return number >> 64 == 0;
 }
 
+struct NamedArc {
+    ArcPlace place;
+    std::string_view name;
+    uint64_t number;
+};
+
+constexpr NamedArc kNamedArcs[] = {
+    {ArcPlace::Root, "itu-t", 0},
+    {ArcPlace::Root, "ccitt", 0},
+    {ArcPlace::Root, "iso", 1},
+    {ArcPlace::Root, "joint-iso-itu-t", 2},
+    {ArcPlace::Root, "joint-iso-ccitt", 2},
+    {ArcPlace::UnderItuT, "recommendation", 0},
+    {ArcPlace::UnderItuT, "question", 1},
+    {ArcPlace::UnderItuT, "administration", 2},
+    {ArcPlace::UnderItuT, "network-operator", 3},
+    {ArcPlace::UnderItuT, "identified-organization", 4},
+    {ArcPlace::UnderItuT, "data", 9},
+    {ArcPlace::UnderIso, "standard", 0},
+    {ArcPlace::UnderIso, "registration-authority", 1},
+    {ArcPlace::UnderIso, "member-body", 2},
+    {ArcPlace::UnderIso, "identified-organization", 3},
+};
+
 }  // namespace
+
+std::optional<uint64_t> standard_arc(std::string_view name, ArcPlace place) {
+    if (place == ArcPlace::UnderRecommendation && name.size() == 1 && name[0] >= 'a' && name[0] <= 'z')
+        return name[0] - 'a' + 1;
+    for (const NamedArc& arc : kNamedArcs)
+        if (arc.place == place && arc.name == name) return arc.number;
+    return {};
+}
 
 std::optional<uint64_t> arc_of(OidOctets subidentifier) {
     const std::optional<WideArc> number = number_of(subidentifier);

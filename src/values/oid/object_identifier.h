@@ -9,35 +9,50 @@
 #include <optional>
 #include <span>
 #include <string_view>
+#include <utility>
 
 #include "values/text_room.h"
 
 namespace qorvun {
 
+enum class OidKind : uint8_t { Absolute, Relative };
+
+// Where an arc stands, as far as that decides what it may be.
+enum class ArcPlace : uint8_t { Root, UnderItuT, UnderIso, UnderRecommendation, Any };
+
+// The arc that a name stands for at this place (X.660 A.2 to A.5): "iso", "member-body", the series "x".
+std::optional<uint64_t> standard_arc(std::string_view name, ArcPlace place);
+
 // What X.660 allows at the start of an OBJECT IDENTIFIER, asked arc by arc: 0 to 2, under 0 and 1 up to 39,
 // under 0.0 the series A to Z as 1 to 26.
 class ArcRules {
 public:
+    explicit ArcRules(OidKind kind = OidKind::Absolute)
+        : place_(kind == OidKind::Absolute ? ArcPlace::Root : ArcPlace::Any) {}
+
     bool accept(uint64_t arc) {
-        switch (position_++) {
-            case 0:
-                first_ = arc;
+        ++arcs_;
+        switch (std::exchange(place_, ArcPlace::Any)) {
+            case ArcPlace::Root:
+                if (arc < 2) place_ = arc == 0 ? ArcPlace::UnderItuT : ArcPlace::UnderIso;
                 return arc <= 2;
-            case 1:
-                series_ = first_ == 0 && arc == 0;
-                return first_ == 2 || arc < 40;
-            case 2:
-                return !series_ || (arc >= 1 && arc <= 26);
+            case ArcPlace::UnderItuT:
+                if (arc == 0) place_ = ArcPlace::UnderRecommendation;
+                return arc < 40;
+            case ArcPlace::UnderIso:
+                return arc < 40;
+            case ArcPlace::UnderRecommendation:
+                return arc >= 1 && arc <= 26;
             default:
                 return true;
         }
     }
-    size_t arcs() const { return position_; }
+    size_t arcs() const { return arcs_; }      // a refused one included
+    ArcPlace place() const { return place_; }  // of the next arc
 
 private:
-    size_t position_ = 0;
-    uint64_t first_ = 0;
-    bool series_ = false;
+    size_t arcs_ = 0;
+    ArcPlace place_;
 };
 
 // ---- arcs to contents octets --------------------------------------------------------------------
@@ -92,8 +107,6 @@ struct FirstArcs {
 std::optional<FirstArcs> first_arcs_of(OidOctets subidentifier);
 
 // ---- texts --------------------------------------------------------------------------------------
-
-enum class OidKind : uint8_t { Absolute, Relative };
 
 enum class OidNotation : uint8_t {
     Dotted,  // 1.2.840

@@ -157,6 +157,18 @@ std::strong_ordering order_magnitudes(const DecimalReal& a, const DecimalReal& b
     return a.digits() <=> b.digits();
 }
 
+template <std::floating_point Float>
+DecimalReal digits_of(Float value, int fractionDigits, std::span<char, kRealTextRoom> room) {
+    constexpr auto kForm = std::chars_format::scientific;
+    char* const begin = room.data();
+    char* const limit = begin + room.size();
+    char* end = std::to_chars(begin, limit, static_cast<double>(value), kForm, fractionDigits).ptr;
+    Float same = 0;
+    std::from_chars(begin, end, same);
+    if (same != value) end = std::to_chars(begin, limit, value, kForm).ptr;
+    return scan_decimal({begin, end}, Blanks::Leading).real;
+}
+
 }  // namespace
 
 Row row_of(RealFault fault) {
@@ -238,6 +250,14 @@ std::string_view real_text(double value, std::span<char, kRealTextRoom> room) {
     std::from_chars(begin, end, same);
     if (same != value) end = std::to_chars(begin, limit, value, std::chars_format::general).ptr;
     return {begin, end};
+}
+
+DecimalReal decimal_of(double value, std::span<char, kRealTextRoom> room) {
+    return digits_of(value, 15, room);
+}
+
+DecimalReal decimal_of(float value, std::span<char, kRealTextRoom> room) {
+    return digits_of(value, 7, room);
 }
 
 NrForm zeq_decimalReal(std::string_view text, NrForm expected, double* value, RealProblems& problems) {

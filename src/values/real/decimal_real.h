@@ -54,6 +54,19 @@ double to_double(const DecimalReal& real);
 constexpr size_t kRealTextRoom = 32;
 std::string_view real_text(double value, std::span<char, kRealTextRoom> room);
 
+// The digits with which XML and JSON write a finite number: 16 of a double and 8 of a float when these read
+// back as the same number, else the fewest that do. The result points into the room.
+DecimalReal decimal_of(double value, std::span<char, kRealTextRoom> room);
+DecimalReal decimal_of(float value, std::span<char, kRealTextRoom> room);
+
+// Those digits in the scientific style: 1.0E-1, 3.0000000000000004E-1, 0.
+std::string_view scientific_text(std::floating_point auto value, std::span<char, kRealTextRoom> room) {
+    char digits[kRealTextRoom];
+    TextRoom text(room);
+    write_decimal_real(decimal_of(value, digits), RealStyle::Scientific, text);
+    return {room.data(), text.size()};
+}
+
 // ---- contents octets ----------------------------------------------------------------------------
 
 // The faults found in the contents octets of one REAL, to be raised once the value is stored.
