@@ -10,12 +10,12 @@
 #include "ber/iso_layout.h"
 #include "codec/contained.h"
 #include "codec/contents_octets.h"
+#include "codec/input_reference.h"
 #include "codec/string_sink.h"
 #include "core/memory/release.h"
 #include "model/bits.h"
 #include "model/utf8.h"
 #include "values/huge_integer.h"
-#include "values/oid/oid_iri.h"
 #include "values/time/time_checks.h"
 
 namespace qorvun {
@@ -105,18 +105,13 @@ BerDecoder::Joined BerDecoder::join_string(const TypeRef& type, const uint8_t* a
 
 // ---- octets and characters --------------------------------------------------------------------------------
 
-// The application asked for the address in the input instead of a copy. Notes that the input must stay.
 bool BerDecoder::stays_in_input(const TypeRef& type) {
-    if (&type.record() == copiedType_ || !octets_in_input(world_, type)) return false;
-    world_.call.inputReferenced = true;
-    return true;
+    return &type.record() != copiedType_ && qorvun::stays_in_input(world_, type);
 }
 
 bool BerDecoder::store_reference(const ValueSlot& slot, uint64_t units, Octets octets) {
     if (!stays_in_input(slot.type)) return false;
-    const ValueRef value = new_value(world_, slot);
-    zeq_set_uint(world_, value.place, slot.type->fieldWidth, units);
-    store(value.data(), octets.data());
+    qorvun::store_reference(world_, slot, units, octets.data());
     return true;
 }
 
@@ -144,15 +139,6 @@ const uint8_t* BerDecoder::decode_octet_string(Target target, const uint8_t* at,
     return decode_simple<&BerDecoder::decode_octets>(target, at, extent);
 }
 
-// A malformed text has no characters.
-uint64_t BerDecoder::count_utf8(Octets text) const {
-    constexpr uint64_t kLenientUtf8 = 0x4000000;  // compatibility flag
-    const bool strict = world_.canonical_ber() || !(world_.record->compatibilityFlags & kLenientUtf8);
-    const uint64_t count = text.empty() ? 0 : zeqCheckUTF8String(text.data(), text.size(), strict);
-    if (count == 0 && !text.empty()) fail(world_, Row::BadUtf8);
-    return count;
-}
-
 // The texts whose characters a decoder looks at.
 bool is_checked(uint64_t tag) {
     constexpr uint64_t kChecked = uint64_t{1} << kUtf8String | uint64_t{1} << kUtcTime |
@@ -177,24 +163,13 @@ inline void BerDecoder::decode_characters(Target target, Octets contents) {
     memcpy(new_text(world_, target.place, contents.size()), contents.data(), contents.size());
 }
 
-// Returns the number of characters.
-uint64_t BerDecoder::check_text(const TypeRef& type, Octets text) {
-    const uint64_t tag = type->universalTag;
-    if (tag == kOidIri || tag == kRelativeOidIri) _zeq_check_oid_iri(world_, as_text(text), tag == kOidIri);
-    if (tag != kUtf8String) return text.size();
-    const uint64_t count = count_utf8(text);
-    if (count > utf8_limit(type.record())) report(world_, Row::SizeViolated, count);
-    return count;
-}
-
 void BerDecoder::decode_checked_characters(Target target, Octets contents) {
     const ValueSlot slot = slot_of(target);
     const uint64_t tag = slot.type->universalTag;
-    const bool isUtf8 = tag == kUtf8String;
     const bool isTerminated = slot.type.traits().storage == Storage::Terminated;
     uint64_t count = contents.size();
     if (checking_) {
-        count = check_text(slot.type, contents);
+        count = check_decoded_text(world_, slot.type, contents);
         if (isTerminated && (tag == kUtcTime || tag == kGeneralizedTime))
             check_time(world_, as_text(contents), static_cast<TimeType>(tag));
     }
@@ -203,9 +178,7 @@ void BerDecoder::decode_checked_characters(Target target, Octets contents) {
     const uint64_t limit = limit_of(slot);
     if (contents.size() > limit) {
         if (!extensible(slot.type.record())) return report(world_, Row::SizeViolated, count);
-        size_t whole = limit;
-        while (isUtf8 && whole > 0 && (contents[whole] & 0xC0) == 0x80) --whole;
-        contents = contents.first(whole);
+        contents = cut_text(slot.type.record(), contents, limit);
     }
     store_octets(slot, contents);
 }
@@ -231,16 +204,16 @@ void BerDecoder::decode_wide_characters(Target target, Octets contents) {
     const bool isUtf8 = slot.type->universalTag == kUtf8String;
     if (!isUtf8 && contents.size() % width)
         return report(world_, Row::LengthNotWholeCharacters, contents.size());
-    uint64_t count = isUtf8 ? count_utf8(contents) : contents.size() / width;
+    uint64_t count = isUtf8 ? count_utf8(world_, contents) : contents.size() / width;
     const uint64_t limit = limit_of(slot);
     if (count > limit) {
         if (!extensible(slot.type.record())) return report(world_, Row::SizeViolated, count);
         count = limit;
     }
     uint8_t* place = new_string(world_, slot, count);
+    if (isUtf8) return utf8_to_wide(world_, contents, count, place, width);
     for (; count > 0; --count, place += width) {
         const auto [code, size] = wide_character(slot.type, contents);
-        if (!fits_unsigned(code, width)) report(world_, Row::CharacterCodeTooLong, code);
         put_uint(place, width, code);
         contents = contents.subspan(size);
     }
@@ -400,7 +373,7 @@ const uint8_t* BerDecoder::decode_segmented(Target target, const uint8_t* at, Ex
         if (isEmpty) nodes.add({at, at});
         at = close_level(at, extent);
     }
-    if (isChecked) check_text(type, text);
+    if (isChecked) check_decoded_text(world_, type, text);
     if (nodes.total > limit_of(slot)) report(world_, Row::SizeViolated, nodes.total);
     return at;
 }

@@ -14,6 +14,7 @@
 #include "ber/reader.h"
 #include "codec/decode_call.h"
 #include "codec/string_sink.h"
+#include "codec/text_checks.h"
 #include "codec/trace.h"
 #include "core/frame.h"
 #include "model/utf8.h"
@@ -50,10 +51,6 @@ private:
         Octets contents;
         const uint8_t* behind;  // position behind the value
     };
-
-    static std::string_view as_text(Octets octets) {
-        return {reinterpret_cast<const char*>(octets.data()), octets.size()};
-    }
 
     bool tag_tells_pdu() const;
     TypeRef find_type();
@@ -133,8 +130,6 @@ private:
     }
     static uint64_t left_aligned_at_end(Octets contents);
     Octets shortest_integer(Octets contents, bool isUnsigned);
-    uint64_t count_utf8(Octets text) const;
-    uint64_t check_text(const TypeRef& type, Octets text);
     static Utf8Character wide_character(const TypeRef& type, Octets text);
     bool holds_nul(Octets text) const;
     StringView bits_of(Octets contents);

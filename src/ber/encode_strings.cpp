@@ -5,24 +5,16 @@
 
 #include "ber/encoder.h"
 #include "codec/contents_octets.h"
+#include "codec/text_checks.h"
 #include "model/bits.h"
 #include "model/utf8.h"
-#include "values/oid/oid_iri.h"
 #include "values/time/time_checks.h"
 
 namespace qorvun {
 
 namespace {
 
-constexpr uint64_t kCerSegment = 1000;        // contents octets
-constexpr uint64_t kLenientUtf8 = 0x4000000;  // compatibility flag
-
-std::string_view as_text(std::span<const uint8_t> octets) {
-    return {reinterpret_cast<const char*>(octets.data()), octets.size()};
-}
-std::span<const uint8_t> as_octets(std::string_view text) {
-    return {reinterpret_cast<const uint8_t*>(text.data()), text.size()};
-}
+constexpr uint64_t kCerSegment = 1000;  // contents octets
 
 }  // namespace
 
@@ -52,30 +44,13 @@ std::span<const uint8_t> BerEncoder::checked_octets(const ValueRef& value) {
 
     const bool isTimeText = kind == Kind::CharsTerminated &&
                             (type.universalTag == kUtcTime || type.universalTag == kGeneralizedTime);
-    if (isTimeText && (checking_ || canonical_)) {
-        const auto timeType = static_cast<TimeType>(type.universalTag);
-        if (const auto scanned = check_time(world_, as_text(octets), timeType); scanned && canonical_) {
-            auto* room = static_cast<char*>(work_room(world_, octets.size() + kCanonicalTimeGrowth));
-            octets = as_octets({room, put_canonical_time(room, *scanned, timeType)});
-        }
-    } else {
-        check_text(value.type, octets);
-    }
+    if (isTimeText && (checking_ || canonical_))
+        octets =
+            as_octets(time_text_to_encode(world_, as_text(octets), static_cast<TimeType>(type.universalTag)));
+    else if (checking_)
+        check_text_to_encode(world_, value.type, octets);
     note_octets(value.type, octets);
     return octets;
-}
-
-// Character strings must be what decoders accept.
-void BerEncoder::check_text(const TypeRef& type, std::span<const uint8_t> octets) {
-    if (!checking_ || type.family() != Family::CharString) return;
-    const uint64_t tag = type->universalTag;
-    const bool strict = canonical_ || !(world_.record->compatibilityFlags & kLenientUtf8);
-    if (tag == kUtf8String && !octets.empty()) {
-        const uint64_t count = zeqCheckUTF8String(octets.data(), octets.size(), strict);
-        if (!count) fail(world_, Row::BadUtf8);
-        if (count > utf8_limit(type.record())) fail(world_, Row::SizeExceeded, count);
-    }
-    if (tag == kOidIri || tag == kRelativeOidIri) _zeq_check_oid_iri(world_, as_text(octets), tag == kOidIri);
 }
 
 void BerEncoder::note_octets(const TypeRef& type, std::span<const uint8_t> octets) {
@@ -90,30 +65,16 @@ void BerEncoder::note_octets(const TypeRef& type, std::span<const uint8_t> octet
 
 // Characters of two and four octets: big-endian, or UTF-8 when that is the type.
 std::span<const uint8_t> BerEncoder::wide_octets(const ValueRef& value, const StringView& characters) {
-    constexpr unsigned kLongestUtf8 = 6;
-    const bool toUtf8 = value.type->universalTag == kUtf8String;
-    size_t room;
-    if (__builtin_mul_overflow(characters.count, toUtf8 ? kLongestUtf8 : characters.unit, &room))
-        fail(world_, Row::OutOfMemory, characters.count);
-    auto* const octets = static_cast<uint8_t*>(work_room(world_, room));
-    uint8_t* end = octets;
-    const uint8_t* from = characters.octets();
-    for (uint64_t i = 0; i < characters.count; ++i, from += characters.unit) {
-        const auto code = static_cast<uint32_t>(zeq_get_uint(from, characters.unit));
-        if (toUtf8) {
-            const bool forbidden = (code >= 0xD800 && code <= 0xDFFF) || code == 0xFFFE || code == 0xFFFF;
-            const unsigned size = forbidden ? 0 : intToUTF8Char(end, code);
-            if (size == 0) fail(world_, Row::Utf8ConversionFailed, i);
-            end += size;
-        } else {
-            for (unsigned left = characters.unit; left-- > 0;)
-                *end++ = static_cast<uint8_t>(code >> (8 * left));
-        }
-    }
     note([&] {
         return trace_wide_characters(world_, characters.octets(), characters.count, characters.unit);
     });
-    return {octets, end};
+    if (value.type->universalTag == kUtf8String) return wide_to_utf8(world_, characters);
+    size_t size;
+    if (__builtin_mul_overflow(characters.count, characters.unit, &size))
+        fail(world_, Row::OutOfMemory, characters.count);
+    auto* const octets = static_cast<uint8_t*>(work_room(world_, size));
+    for (size_t i = 0; i < size; ++i) octets[i] = characters.octets()[i ^ (characters.unit - 1u)];
+    return {octets, size};
 }
 
 uint8_t* BerEncoder::encode_terminated(const TypeDigest& type, const uint8_t* text, uint8_t* at) {
@@ -221,7 +182,7 @@ uint8_t* BerEncoder::encode_segmented(const ValueRef& value, uint8_t* at) {
     uint8_t* joinedEnd = joined;
     for (const StringView& segment : segments)
         joinedEnd = std::copy_n(segment.octets(), segment.octet_count(), joinedEnd);
-    check_text(type, {joined, joinedEnd});
+    if (checking_) check_text_to_encode(world_, type, {joined, joinedEnd});
 
     if (indefinite_ && !cer_ && can_be_segmented(type))
         return constructed(type, at, [&](uint8_t* end) {

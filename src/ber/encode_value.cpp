@@ -6,8 +6,7 @@
 #include "codec/contents_octets.h"
 #include "model/names.h"
 #include "qorvun/variables.h"
-#include "values/time/iso_time.h"
-#include "values/time/useful_time.h"
+#include "values/time/time_checks.h"
 
 namespace qorvun {
 
@@ -228,33 +227,18 @@ uint8_t* BerEncoder::encode_arcs(const ValueRef& value, uint8_t* at) {
 
 uint8_t* BerEncoder::encode_useful_time(const ValueRef& value, uint8_t* at) {
     constexpr uint64_t kDropUtcSeconds = 0x4, kDropGeneralizedSeconds = 0x2;  // compatibility flags
-    const bool isUtc = value.type.kind() == Kind::UtcTime;
-    const TimeType type = isUtc ? TimeType::Utc : TimeType::Generalized;
-    auto time = load<TimeStruct>(value.place);
-    if (checking_ || canonical_)
-        if (const TimeFault fault = range_fault(time, type)) fail(world_, fault.row, fault.value);
-    if (canonical_) move_to_utc(time, type);
-
-    const uint64_t older = isUtc ? kDropUtcSeconds : kDropGeneralizedSeconds;
+    const uint64_t older = value.type.kind() == Kind::UtcTime ? kDropUtcSeconds : kDropGeneralizedSeconds;
     const bool dropSeconds = !canonical_ || (der_ && world_.record->compatibilityFlags & older);
-    char text[kLongestTime];
-    const char* const end = put_time(text, time, type, dropSeconds);
-    if (!end) fail(world_, Row::TimeOutOfRange);
-    const auto size = static_cast<size_t>(end - text);
-    note([&] { return trace_characters(world_, text, size); });
-    return out_.write_before(at, text, size);
+    char room[kLongestTime];
+    const std::string_view text = useful_time_text(world_, value, {checking_, canonical_, dropSeconds}, room);
+    note([&] { return trace_characters(world_, text.data(), text.size()); });
+    return out_.write_before(at, text.data(), text.size());
 }
 
 uint8_t* BerEncoder::encode_iso_time(const ValueRef& value, uint8_t* at) {
     const StringView stored = string_of(value);
     std::string_view text(reinterpret_cast<const char*>(stored.octets()), stored.count);
-    if (canonical_) {
-        IsoTime time;
-        if (!read_iso_time(text, time)) fail(world_, Row::TimeOutOfRange);
-        make_canonical(time);
-        auto* room = static_cast<char*>(work_room(world_, longest_text(time)));
-        text = {room, put_iso_time(room, time)};
-    }
+    if (canonical_) text = canonical_iso_time(world_, text);
     const uint64_t tag = value.type->universalTag;
     if (tag == kDurationTag) {
         if (!text.starts_with('P')) fail(world_, Row::TimeOutOfRange);

@@ -113,7 +113,6 @@ private:
     uint8_t* in_segments(const TypeRef& type, uint64_t total, uint64_t each, uint16_t tag, uint8_t* at,
                          Segment&& segment);
     std::span<const uint8_t> checked_octets(const ValueRef& value);
-    void check_text(const TypeRef& type, std::span<const uint8_t> octets);
     std::span<const uint8_t> wide_octets(const ValueRef& value, const StringView& characters);
     void check_size(const ValueRef& value, uint64_t count);
 

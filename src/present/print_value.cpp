@@ -6,6 +6,7 @@
 #include "core/call.h"
 #include "core/errors/return_codes.h"
 #include "core/restore.h"
+#include "core/user_functions.h"
 #include "model/named_numbers.h"
 #include "model/names.h"
 #include "present/notation.h"
@@ -107,11 +108,8 @@ private:
 
     DisplayFunction display_function(const TypeRef& type) const {
         constexpr unsigned kDisplay = 4;  // flag in name records
-        const bool hasOne = world_.userFunctions && type.schema().has_display_functions() &&
-                            zeqIsSetFlag(type->name, kDisplay);
-        if (!hasOne) return nullptr;
-        return reinterpret_cast<DisplayFunction>(
-            world_.userFunctions[user_function_index(type->name, kDisplay)]);
+        if (!type.schema().has_display_functions()) return nullptr;
+        return zeqGetUserFunction<DisplayFunction>(world_, type->name, kDisplay);
     }
 
     void show(const ValueRef& value, DisplayFunction display) {

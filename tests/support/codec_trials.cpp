@@ -6,21 +6,22 @@ namespace qorvun::test {
 
 void expect_same_in_every_form(const Codec& codec, const Type& type, const std::string& value,
                                const std::string& encoding, const std::function<Type(const Type&)>& around) {
-    for (const Type& form : every_form(type)) {
+    for (const Type& form : every_form(type, codec.lacks)) {
         SCOPED_TRACE(form.form());
         const Type pdu = around(form);
         TestWorld world({pdu}, {.links = codec.links});
         world.use(codec.rules);
+        if (codec.prepare) codec.prepare(world);
         EXPECT_EQ(world.encode(pdu, value), encoding);
         EXPECT_EQ(world.decode(pdu, encoding), value);
     }
 }
 
 void expect_prefixes_refused(TestWorld& world, const Type& type, const std::string& encoding) {
-    const std::vector<uint8_t> octets = hex(encoding);
+    const std::vector<uint8_t> octets = world.octets_of(encoding);
     const uint64_t live = CountingMemory::live();
     for (size_t size = 1; size < octets.size(); ++size) {
-        const std::string prefix = to_hex(std::span(octets).first(size));
+        const std::string prefix = world.notation_of(std::span(octets).first(size));
         const std::string result = world.decode(type, prefix);
         EXPECT_NE(world.code(), 0) << prefix << " gives " << result;
         ASSERT_EQ(CountingMemory::live(), live) << "not released after " << prefix;

@@ -8,6 +8,8 @@ namespace qorvun::test {
 struct Codec {
     std::vector<Link> links;
     uint32_t rules = ZEQ_BER;
+    KindTest lacks = nullptr;                      // the kinds that it has no handler for: is_segmented, ...
+    std::function<void(TestWorld&)> prepare = {};  // sets flags, once the rules are in force
 };
 
 // In every stored form of its type the value gives this encoding, and comes back from it. `around` puts the

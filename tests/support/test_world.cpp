@@ -52,8 +52,20 @@ void TestWorld::release(const Type& type, void* value) {
     EXPECT_EQ(zeqFreePDU(&record_, pdu(type), value), 0);
 }
 
-void TestWorld::use(uint32_t encodingRules) {
+void TestWorld::use(uint32_t encodingRules, std::optional<Notation> notation) {
     EXPECT_EQ(zeqSetEncodingRules(&record_, encodingRules), 0);
+    const bool isText = encodingRules == ZEQ_XER || encodingRules == ZEQ_CXER || encodingRules == ZEQ_EXER ||
+                        encodingRules == ZEQ_JSON;
+    notation_ = notation.value_or(isText ? Notation::Text : Notation::Hex);
+}
+
+std::vector<uint8_t> TestWorld::octets_of(std::string_view encoding) const {
+    return notation_ == Notation::Hex ? hex(encoding)
+                                      : std::vector<uint8_t>(encoding.begin(), encoding.end());
+}
+
+std::string TestWorld::notation_of(std::span<const uint8_t> octets) const {
+    return notation_ == Notation::Hex ? to_hex(octets) : std::string(octets.begin(), octets.end());
 }
 
 std::string TestWorld::encode(const Type& type, std::string_view text) {
@@ -61,13 +73,13 @@ std::string TestWorld::encode(const Type& type, std::string_view text) {
     DataBuffer encoding{};
     code_ = zeqEncode(&record_, pdu(type), value, &encoding);
     if (code_) return failure();
-    const std::string result = to_hex(encoding);
+    const std::string result = notation_of({static_cast<const uint8_t*>(encoding.value), encoding.length});
     zeqFreeBuf(&record_, encoding.value);
     return result;
 }
 
 std::string TestWorld::decode(const Type& type, std::string_view encoding) {
-    const std::vector<uint8_t> octets = hex(encoding);
+    const std::vector<uint8_t> octets = octets_of(encoding);
     // Memory of exactly this size lets the sanitizer see what is read behind it.
     const std::unique_ptr<uint8_t[]> copy(new uint8_t[octets.size()]);
     std::ranges::copy(octets, copy.get());

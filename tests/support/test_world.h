@@ -55,9 +55,13 @@ public:
     }
     void release(const Type& type, void* value);  // one that a decoder has made
 
-    // Puts encoding rules in force.
-    void use(uint32_t encodingRules);
-    // From value notation to hexadecimal octets and back. When the call fails, its message.
+    // Puts encoding rules in force. Encodings under the XML rules and JSON are then given and compared as the
+    // texts they are, all others in hexadecimal, unless the test says otherwise.
+    enum class Notation : bool { Hex, Text };
+    void use(uint32_t encodingRules, std::optional<Notation> notation = {});
+    std::vector<uint8_t> octets_of(std::string_view encoding) const;
+    std::string notation_of(std::span<const uint8_t> octets) const;
+    // From value notation to an encoding and back. When the call fails, its message.
     std::string encode(const Type& type, std::string_view value);
     std::string decode(const Type& type, std::string_view encoding);
     int code() const { return code_; }  // of the last encode() or decode()
@@ -80,6 +84,7 @@ private:
     ZeqGlobal record_{};
     std::vector<Piece> made_;
     int code_ = 0;
+    Notation notation_ = Notation::Hex;
 };
 
 }  // namespace qorvun::test

@@ -267,14 +267,14 @@ std::string Type::form() const {
     return text;
 }
 
-std::vector<Type> every_form(const Type& type) {
+std::vector<Type> every_form(const Type& type, KindTest lacks) {
     const TypeSpec& spec = type.spec();
     const bool fixedSize = spec.size && !spec.size->open && spec.size->lower == spec.size->upper;
     const bool neverNegative = spec.range && static_cast<int64_t>(spec.range->lower) >= 0;
     std::vector<Type> forms;
     for (const Form& form : kForms) {
         const auto kind = static_cast<Kind>(form.kind);
-        if (!suits(spec, kind)) continue;
+        if (!suits(spec, kind) || (lacks && lacks(kind))) continue;
         if ((form.store == Store::Fixed || kind == Kind::BitsInInteger) && !fixedSize) continue;
         if (form.store == Store::Unsigned && kind == Kind::UnsignedInteger && !neverNegative) continue;
         forms.push_back(type.stored(form.store));

@@ -204,8 +204,14 @@ Type containing(const Type& contents, uint64_t encodingRules = ~uint64_t{0}, con
 // The type of that name, for types that contain themselves: {"next", ref("Node").pointer(), optional}.
 Type ref(std::string name);
 
-// The same type in every form that can hold its values, in place and behind a pointer.
-std::vector<Type> every_form(const Type& type);
+// The same type in every form that can hold its values, in place and behind a pointer; but not in
+// those that an encoding rule lacks.
+using KindTest = bool (*)(Kind);
+std::vector<Type> every_form(const Type& type, KindTest lacks = nullptr);
+// Strings and ANY in linked segments, and ANY in place: most rules have no handler for them.
+inline bool is_segmented(Kind kind) {
+    return traits_of(kind).segment != Kind::Skipped || kind == Kind::AnyInline;
+}
 
 // ---- information objects
 

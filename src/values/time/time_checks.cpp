@@ -1,5 +1,6 @@
 #include "values/time/time_checks.h"
 
+#include "core/memory/memory.h"
 #include "core/rules.h"
 #include "values/time/iso_time.h"
 
@@ -40,6 +41,33 @@ void check_canonical_iso_time(World& world, std::string_view text) {
     } else if (const char* const fault = canonical_fault(text, value)) {
         report(world, Row::TimeNotCanonical, fault);
     }
+}
+
+std::string_view time_text_to_encode(World& world, std::string_view text, TimeType type) {
+    const std::optional<ScannedTime> scanned = check_time(world, text, type);
+    if (!scanned) return text;
+    auto* const room = static_cast<char*>(work_room(world, text.size() + kCanonicalTimeGrowth));
+    return {room, put_canonical_time(room, *scanned, type)};
+}
+
+std::string_view canonical_iso_time(World& world, std::string_view text) {
+    IsoTime time;
+    if (!read_iso_time(text, time)) fail(world, Row::TimeOutOfRange);
+    make_canonical(time);
+    auto* const room = static_cast<char*>(work_room(world, longest_text(time)));
+    return {room, put_iso_time(room, time)};
+}
+
+std::string_view useful_time_text(World& world, const ValueRef& value, TimeStyle style,
+                                  std::span<char, kLongestTime> room) {
+    const TimeType type = value.type.kind() == Kind::UtcTime ? TimeType::Utc : TimeType::Generalized;
+    auto time = load<TimeStruct>(value.place);
+    if (style.checked || style.inUtc)
+        if (const TimeFault fault = range_fault(time, type)) fail(world, fault.row, fault.value);
+    if (style.inUtc) move_to_utc(time, type);
+    const char* const end = put_time(room.data(), time, type, style.dropsZeroSeconds);
+    if (!end) fail(world, Row::TimeOutOfRange);
+    return {room.data(), end};
 }
 
 }  // namespace qorvun

@@ -1,9 +1,10 @@
-// What every encoding rule demands of times that are held as text.
+// What every encoding rule demands of times, and the texts that encoders write for them.
 #pragma once
 
 #include <optional>
 
 #include "core/world.h"
+#include "model/value.h"
 #include "values/time/useful_time.h"
 
 namespace qorvun {
@@ -15,5 +16,22 @@ std::optional<ScannedTime> check_time(World& world, std::string_view text, TimeT
 
 // Raises what keeps the text of a TIME type from being canonical.
 void check_canonical_iso_time(World& world, std::string_view text);
+
+// For an encoder: the text itself, checked, or where the rules want it canonical that form, in work memory.
+std::string_view time_text_to_encode(World& world, std::string_view text, TimeType type);
+
+// The canonical text of a TIME value, in work memory; one that is none ends the call.
+std::string_view canonical_iso_time(World& world, std::string_view text);
+
+struct TimeStyle {
+    bool checked = false;  // the range of each field
+    bool inUtc = false;    // as canonical rules want it; always checked
+    bool dropsZeroSeconds = false;
+};
+
+// The text of a UTCTime or GeneralizedTime that is held as a TimeStruct, written into `room`. A field that is
+// out of range, or has no room in its digits, ends the call.
+std::string_view useful_time_text(World& world, const ValueRef& value, TimeStyle style,
+                                  std::span<char, kLongestTime> room);
 
 }  // namespace qorvun
