@@ -37,7 +37,6 @@ void store_arcs(World& world, const ValueSlot& slot, std::span<const uint8_t> co
 
 // ---- HUGE INTEGER (X.690 8.3)
 
-constexpr size_t kLongestHuge = 4096;  // octets
 
 inline bool is_unsigned_huge(const TypeRecord& type) {
     return type.bound == 0;
