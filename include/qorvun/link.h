@@ -36,6 +36,9 @@ ZEQ_API void zeqLinkCpyValue(ZeqGlobal *world);
 /* Enables DER. */
 ZEQ_API void zeqLinkDer(ZeqGlobal *world);
 
+/* Hands over the property settings of TIME types; the table must outlive the world. */
+ZEQ_API void zeqLinkPropertySettingsConstraint(ZeqGlobal *world, const TimePropertyTable *table);
+
 /* Links zlib compression. */
 ZEQ_API void zeqLinkZlib(ZeqGlobal *world);
 

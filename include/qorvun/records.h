@@ -111,7 +111,8 @@ typedef struct ExtParmsBlock {
     uint64_t words[8];
 } ExtParmsBlock;
 
-typedef struct TimePropertyTable TimePropertyTable;
+/* An array of words: the property settings of TIME types, and the digits of their fractions. */
+typedef uint32_t TimePropertyTable;
 
 /* An array of the application's functions, addressed by the numbers in name records. */
 typedef void (*UserFunctionTable)(void);

@@ -19,6 +19,10 @@ void zeqSetExtParms(ZeqGlobal* record, ExtParmsBlock* block) {
     world->schema.extParms = block->words;
 }
 
+void zeqLinkPropertySettingsConstraint(ZeqGlobal* record, const TimePropertyTable* table) {
+    if (World* world = world_of(record)) world->schema.timeProperties = table;
+}
+
 void zeqInitUserFunctions(ZeqGlobal* record, UserFunctionTable* table) {
     if (World* world = world_of(record)) world->userFunctions = table;
 }

@@ -191,6 +191,10 @@ std::span<const DataBuffer> RelayedExtensions::kept(World& world, const ValueRef
     return {all.data(), all.size()};
 }
 
+StringView RelayedExtensions::kept_map(const ValueRef& holder) {
+    return string_of(part_of(holder.follow(), 0).follow());
+}
+
 uint8_t* relay_alternative(World& world, const ValueRef& choice, uint64_t id, uint64_t octets) {
     const FieldRecord& field = *relay_holder(choice.type);
     const auto number = static_cast<uint64_t>(&field - choice.type.fields().data()) + 1;

@@ -50,6 +50,9 @@ public:
 
     // For encoding: what a present holder keeps, in the order in which it came; of a CHOICE, one encoding.
     static std::span<const DataBuffer> kept(World& world, const ValueRef& holder);
+    // The bit that the holder of a SET or SEQUENCE keeps for each unknown addition. An application may have
+    // left it at odds with the encodings.
+    static StringView kept_map(const ValueRef& holder);
 
 private:
     World& world_;

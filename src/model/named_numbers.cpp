@@ -1,12 +1,11 @@
 // A list of names takes neighbouring slots of the control table: a count, the address of the values, and the
-// names in the order of the values. ENUMERATED types with extension additions have a second list behind the
-// first. The bits of some BIT STRINGs have a bitmap in place of the values, in which a set bit marks a
-// position without a name.
+// names in the order of the values. The bits of some BIT STRINGs have a bitmap in place of the values, in
+// which a set bit marks a position without a name.
 #include "model/named_numbers.h"
 
 #include <bit>
 
-#include "model/fields.h"
+#include "model/enumerators.h"
 
 namespace qorvun {
 
@@ -17,7 +16,6 @@ public:
     NameList(const Schema& schema, unsigned first) : slots_(&schema.slot(first)) {}
 
     unsigned count() const { return slots_[0].number & 0xFFFF; }
-    unsigned slots() const { return 2 + count(); }
 
     const char* find(uint64_t number, unsigned width) const {
         const auto* value = static_cast<const uint8_t*>(slots_[1].address);
@@ -45,21 +43,27 @@ private:
     const Slot* slots_;
 };
 
+// The catch-all has a name too.
+const char* name_of_enumerator(const TypeRef& type, uint32_t low) {
+    const int64_t value = type.kind() == Kind::Enumerated ? int64_t{static_cast<int32_t>(low)} : int64_t{low};
+    const Enumerators enumerators(type);
+    for (const EnumeratorList& list : {enumerators.root(), enumerators.second_list()})
+        if (const auto i = list.index_of(value)) return list.name(*i);
+    return nullptr;
+}
+
 }  // namespace
 
 const char* name_of_number(const TypeRef& type, uint64_t number) {
-    constexpr unsigned kEnumeratorWidth = 4;
     const Family family = type.family();
     const bool canHaveNames =
         family == Family::Integer || family == Family::Enumerated || family == Family::BitString;
     if (!canHaveNames || !type.schema().has_names() || type->first == 0) return nullptr;
 
+    if (family == Family::Enumerated) return name_of_enumerator(type, static_cast<uint32_t>(number));
     const NameList list(type.schema(), type->first);
-    if (family == Family::BitString) return list.find_bit(number, type->fieldWidth);
-    if (family == Family::Integer) return list.find(number, type->fieldWidth);
-    const char* name = list.find(number, kEnumeratorWidth);
-    if (name || !has_additions(type.record())) return name;
-    return NameList(type.schema(), type->first + list.slots()).find(number, kEnumeratorWidth);
+    return family == Family::BitString ? list.find_bit(number, type->fieldWidth)
+                                       : list.find(number, type->fieldWidth);
 }
 
 }  // namespace qorvun

@@ -23,6 +23,7 @@ class TypeRef;
 struct Schema {
     const ControlTable* table = nullptr;
     const uint64_t* extParms = nullptr;
+    const TimePropertyTable* timeProperties = nullptr;
 
     TypeRef type(unsigned index) const;
     const FieldRecord& field(unsigned index) const { return table->fields[index]; }

@@ -223,7 +223,9 @@ private:
                 r.bound = spec.encodingRules;
                 break;
             case Family::IsoTime:
-                r.bound = kNone;
+                r.first = spec.timeParts;
+                r.bound = spec.fractionDigits ? t.timeProperties_.size() : kNone;
+                if (spec.fractionDigits) t.timeProperties_.push_back(spec.fractionDigits);
                 break;
             default:
                 break;
@@ -302,7 +304,7 @@ private:
         for (const NamedNumber& named : names) {
             put_uint(values, width, static_cast<uint64_t>(named.value));
             values += width;
-            add_slot({.address = keep(named.name)});
+            if (t.options_.flags & 0x0001) add_slot({.address = keep(named.name)});
         }
         return index;
     }
@@ -531,6 +533,8 @@ void Table::initialise(ZeqGlobal* record) {
         zeqPrivateSetMoreFlags(record, 16, reinterpret_cast<const uint8_t*>(&table.options_.builtFor));
     if (!table.objectSets_.empty())
         zeqInitObjectSetInfo(record, reinterpret_cast<uint8_t*>(table.objectSetFlags_.data()));
+    if (!table.timeProperties_.empty())
+        zeqLinkPropertySettingsConstraint(record, table.timeProperties_.data());
     for (const Link& link : table.options_.links) link(record);
 }
 

@@ -60,6 +60,7 @@ private:
     std::vector<ConstraintRecord> constraints_;
     std::vector<ObjectSetRecord> objectSets_;
     std::vector<uint16_t> objectSetFlags_;
+    std::vector<TimePropertyTable> timeProperties_;
     ExtParmsBlock extParms_{};
 
     std::deque<std::string> texts_;

@@ -31,7 +31,7 @@ public:
         const Family family = type.family();
         isEnumerated_ = family == Family::Enumerated;
         const bool hasNames = isEnumerated_ || family == Family::Integer || family == Family::BitString;
-        if (hasNames && type->first) read(type->first);
+        if (hasNames && type->first && type.schema().has_names()) read(type->first);
     }
 
     std::optional<int64_t> value(std::string_view name) const {

@@ -244,6 +244,14 @@ Type Type::element_named(std::string name) const {
     return with([&](TypeSpec& s) { s.elementName = std::move(name); });
 }
 
+Type Type::time_parts(unsigned dateKind, unsigned timeKind) const {
+    return with([&](TypeSpec& s) { s.timeParts = static_cast<uint16_t>(dateKind << 8 | timeKind); });
+}
+
+Type Type::fraction(unsigned digits) const {
+    return with([&](TypeSpec& s) { s.fractionDigits = digits; });
+}
+
 Type Type::holding(const Type& type) const {
     return with([&](TypeSpec& s) { s.inner = {type}; });
 }

@@ -78,6 +78,10 @@ public:
     Type count(uint64_t bits) const;        // what an encoding rule finds in the record's count
     Type element_named(std::string) const;  // the identifier of a SEQUENCE OF's element
 
+    // TIME: the forms of the date and the time inside of a date-time or an interval; digits of the fraction.
+    Type time_parts(unsigned dateKind, unsigned timeKind) const;
+    Type fraction(unsigned digits) const;
+
     // Open types.
     Type holding(const Type& type) const;       // the contents are always this PDU
     Type selected_by(Relation relation) const;  // another component selects the contents
@@ -256,6 +260,8 @@ struct TypeSpec {
     std::string elementName;
     uint64_t encodingRules = ~uint64_t{0};
     uint64_t countBits = 0;
+    uint16_t timeParts = 0;
+    unsigned fractionDigits = 0;
     bool packed = false;
     bool replacesTag = false;
     std::optional<Relation> relation;
