@@ -5,9 +5,9 @@
 #include "ber/decoder.h"
 #include "codec/components.h"
 #include "codec/element_sink.h"
+#include "codec/limits.h"
 #include "codec/relations.h"
 #include "core/call.h"
-#include "model/names.h"
 
 namespace qorvun {
 
@@ -130,12 +130,10 @@ const uint8_t* BerDecoder::decode_rest_of_seq(const ValueRef& value, Frame& fram
         }
         at = decode_component(value, frame, *next++, at, header);
     }
+    if (!isComplete || next != end)
+        close_components(world_, frame, value,
+                         {.next = static_cast<unsigned>(next - fields.data()), .additions = Closing::Groups});
     if (kept) kept->finish();
-    if (!isComplete || next != end) {
-        zeq_setDEFAULT(world_, value);
-        check_groups(world_, frame, value);
-        check_root(world_, frame, value, static_cast<unsigned>(next - fields.data()));
-    }
     return close_level(at, extent);
 }
 
@@ -185,10 +183,8 @@ const uint8_t* BerDecoder::decode_rest_of_set(const ValueRef& value, Frame& fram
             at = skip_type(header.contents, header.extent);
         }
     }
+    close_components(world_, frame, value, {.came = came, .unknownAdditions = unknownAdditions});
     if (kept) kept->finish();
-    zeq_setDEFAULT(world_, value);
-    check_root(world_, frame, value, came);
-    check_additions(world_, frame, value, unknownAdditions);
     return close_level(at, extent);
 }
 
@@ -290,11 +286,10 @@ const uint8_t* BerDecoder::decode_elements(Target target, const uint8_t* at, Ext
     const TypeRef element = slot.type.element();
     const std::span<const uint16_t> tags = element.tags();
     const bool isArray = slot.type.traits().storage <= Storage::Pointer;
-    const std::optional<uint64_t> truncated = truncated_size(slot.type.record());
-    const uint64_t limit = truncated.value_or(limit_of(slot));
+    const auto [limit, truncated] = element_limit(world_, slot, checking_);
 
     const uint64_t count = isArray ? count_elements(at, extent) : kNone;
-    ElementSink elements(world_, slot, count == kNone ? kNone : std::min(count, limit));
+    ElementSink elements(world_, slot, count == kNone ? kNone : std::min(count, limit), extent.end - at);
     frame.kind = FrameKind::Elements;
     uint64_t came = 0, kept = 0;
     for (Header header; (header = read_next(at, extent)).contents;) {

@@ -34,7 +34,7 @@ private:
 
 // Whether nothing of a component is written.
 bool BerEncoder::left_out(const FieldRecord& field, const TypeRecord& parent, uint8_t* place) {
-    if (removed(field) || !is_present(field, place, parent.fieldWidth)) return true;
+    if (removed(field) || !is_sent(schema_, field, place, parent.fieldWidth)) return true;
     const ValueRef component{schema_.type(field.type), place + field.offset, true};
     // X.690 11.5: DEFAULT values are left out.
     return canonical_ && has_default(field) && equals_default(world_, {&field, 0, component, true});

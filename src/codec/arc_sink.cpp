@@ -7,8 +7,7 @@ ArcSink::ArcSink(World& world, const ValueSlot& slot, uint64_t count)
     const uint64_t octets = count * type_.fieldWidth;
     switch (slot.type.traits().storage) {
         case Storage::Inline: {
-            // An application may add arcs up to the bound later on.
-            const uint64_t room = bounded(type_) ? std::max(octets, type_.bound * type_.fieldWidth) : octets;
+            const uint64_t room = room_to_allocate(world, type_, count, type_.fieldWidth);
             const ValueRef value = new_value(world, slot, type_.dataOffset + room);
             zeq_set_uint(world, value.place, sizeof(uint16_t), count);
             next_ = value.data();

@@ -95,9 +95,11 @@ void check_missing(World& world, Frame& frame, const ValueRef& value, Additions 
                    bool unknownAdditions) {
     const std::span<const FieldRecord> fields = value.type.fields();
     const FieldRecord* const holder = relay_holder(value.type);
+    const auto is_there = [&](unsigned i) {
+        return is_sent(value.type.schema(), fields[i], value.place, value.type->fieldWidth);
+    };
     const auto is_missing = [&](unsigned i) {
-        return !optional_or_default(fields[i]) && &fields[i] != holder &&
-               !is_present(fields[i], value.place, value.type->fieldWidth);
+        return !optional_or_default(fields[i]) && &fields[i] != holder && !is_there(i);
     };
     constexpr unsigned none = ~0u;
     unsigned firstMissing = none;
@@ -110,7 +112,7 @@ void check_missing(World& world, Frame& frame, const ValueRef& value, Additions 
         bool present = unknownAdditions;
         for (unsigned i = begin; i < end; ++i) {
             if (removed(fields[i])) continue;
-            present = present || is_present(fields[i], value.place, value.type->fieldWidth);
+            present = present || is_there(i);
             if (firstMissing == none && is_missing(i)) firstMissing = i;
         }
         if (!present || firstMissing == none) continue;
@@ -131,6 +133,18 @@ void check_groups(World& world, Frame& frame, const ValueRef& value) {
 
 void check_additions(World& world, Frame& frame, const ValueRef& value, bool unknownAdditions) {
     check_missing(world, frame, value, Additions::All, unknownAdditions);
+}
+
+void close_components(World& world, Frame& frame, const ValueRef& value, const Closing& closing) {
+    const TypeRecord& type = value.type.record();
+    const auto additions = extensible(type) || has_additions(type) ? closing.additions : Closing::Unchecked;
+    if (additions == Closing::Groups) check_groups(world, frame, value);
+    if (closing.came.empty())
+        check_root(world, frame, value, closing.next);
+    else
+        check_root(world, frame, value, closing.came);
+    if (additions == Closing::All) check_additions(world, frame, value, closing.unknownAdditions);
+    zeq_setDEFAULT(world, value);
 }
 
 // ---- extensions that are relayed
@@ -172,7 +186,7 @@ void RelayedExtensions::finish(const uint8_t* map, uint64_t bits) {
     const uint64_t octets = bits / 8 + (bits % 8 != 0);
     map ? memcpy(keptMap, map, octets) : memset(keptMap, 0xFF, octets);
 
-    ElementSink list(world_, slot_in(holder, 1), encodings_.size());
+    ElementSink list(world_, slot_in(holder, 1), encodings_.size(), kNone);
     for (const DataBuffer& encoding : encodings_) {
         const ValueRef string = new_value(world_, list.add());
         zeq_set_uint(world_, string.place, string.type->fieldWidth, encoding.length);

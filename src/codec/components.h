@@ -17,6 +17,15 @@ void zeq_setDEFAULT(World& world, const ValueRef& value);
 // Whether a component holds its DEFAULT value.
 bool equals_default(World& world, const Component& component);
 
+// Whether an encoder finds a component. Decoders let an absent one that has no presence bit point to its
+// DEFAULT in the control table. That makes no addition present, or it would bring its group along.
+inline bool is_sent(const Schema& schema, const FieldRecord& field, const uint8_t* parent,
+                    unsigned mapWidth) {
+    if (!is_present(field, parent, mapWidth)) return false;
+    return field.presence >= 0 || !extension_addition(field) || !has_default(field) ||
+           load<const void*>(parent + field.offset) != load<const void*>(default_of(schema, field).place);
+}
+
 // ---- missing components; each is reported by name
 
 // Mandatory components of the root that did not come: in a SEQUENCE, all from index `next` on; in a SET,
@@ -30,6 +39,22 @@ void check_groups(World& world, Frame& frame, const ValueRef& value);
 // The same, and mandatory additions that are missing although a later one is there. `unknownAdditions`:
 // additions beyond the known ones were met.
 void check_additions(World& world, Frame& frame, const ValueRef& value, bool unknownAdditions = false);
+
+// ---- the end of a decoded SET or SEQUENCE
+
+// What a decoder has seen of the components, and what its rule demands of them.
+struct Closing {
+    // Which of the root came, as for check_root(). Neither: a preamble has seen to all.
+    unsigned next = ~0u;
+    std::span<const uint64_t> came = {};
+
+    enum Additions : uint8_t { Unchecked, Groups, All } additions = All;
+    bool unknownAdditions = false;
+};
+
+// Judges what came in the message, and only then fills in DEFAULT values, which could pass for components
+// that came. For the same reason RelayedExtensions::finish() comes afterwards.
+void close_components(World& world, Frame& frame, const ValueRef& value, const Closing& closing = {});
 
 // ---- extensions that this version doesn't know, kept as they came so that they can be relayed
 

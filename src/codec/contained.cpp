@@ -130,6 +130,7 @@ void zeqDecodeContainedType(World& world, const ValueRef& contained, const Strin
     const uint64_t rules = rules_of(world, both);
     if (contents.count == 0 && !is_oer(rules)) fail(world, Row::ContainedTypeEmpty);
 
+    const NestingLevel nesting(world, Kind::Contained);
     const Restore temporary(world.call.inputIsTemporary);
     world.call.inputIsTemporary = true;
     void* decoded;
@@ -165,6 +166,7 @@ ContainedEncoding zeqEncodeContainedType(World& world, const ValueRef& contained
     step.number = 0;
 
     ZeqGlobal& record = *world.record;
+    const WorkMark scratch = world.work.mark;
     DataBuffer output{};
     int code;
     unsigned unusedBits;
@@ -175,6 +177,7 @@ ContainedEncoding zeqEncodeContainedType(World& world, const ValueRef& contained
         unusedBits = world.padBits & 7;
     }
     if (code) pass_on(world, code, false);
+    if (!(world.mode.callFlags & DEBUGPDU)) release_work(world, scratch);  // else trace lines wait in it
     // X.691 11.1.3: an encoding of no bits is sent as a zero bit, or a zero octet.
     if (output.length == 0 && !is_oer(both.rules())) {
         static constexpr uint8_t zero = 0;

@@ -3,7 +3,7 @@
 // Contained values are coded by the ordinary dispatch, on the same world: the outer call's state is set aside
 // and comes back afterwards. Their memory belongs to the outer call. A codec's entry sees from
 // `world.mode.nestedCall` that it codes a part of another value. A decoder then leaves its pieces recorded,
-// checks no constraints and decodes no waiting open types; an encoder hands over its output in work memory
+// checks no constraints and decodes no waiting open types; an encoder hands over its output in scratch
 // (Output::close_nested). Both leave their work memory to the outer call (CallPlan::leavesRecords). Trace
 // lines of a contained value stand `traceLevel` deeper than the outermost ones.
 #pragma once
@@ -24,14 +24,15 @@ inline bool decodes_contained(const World& world, const ContainedRef& contained)
 }
 
 // Decodes the contents of a string and stores the value beside it. `contents` are the string's bits or
-// octets, in the input or in work memory; the string itself is stored for the constraint check only.
+// octets, in the input or in work memory; the string itself is stored for the constraint check only. The
+// contained value counts as a level of nesting.
 void zeqDecodeContainedType(World& world, const ValueRef& contained, const StringView& contents,
                             unsigned traceLevel = 0);
 
 // After the constraint check, outside of nested calls: clears the strings whose contents were decoded.
 void zeqCloseDecodeContaining(World& world);
 
-// Decodes one encoding as a part of the running call. Rules kNone: those in force. Returns the octets it
+// Decodes one encoding as a part of the running call. Rules kNone: those in force. Returns the bits it
 // took; a failure ends the call, or leaves `value` NULL when the call prints its messages and goes on.
 uint64_t zeqDecodeInternalType(World& world, uint64_t rules, int pdunum, std::span<const uint8_t> encoding,
                                void** value, unsigned traceLevel = 0);
@@ -40,10 +41,13 @@ uint64_t zeqDecodeInternalType(World& world, uint64_t rules, int pdunum, std::sp
 
 // True when the string is to be made from the contained value: that is there, and the string is not.
 inline bool encodes_contained(const ContainedRef& contained) {
-    return contained.has_decoded() && *contained.decoded_slot() && !contained.string().data_pointer();
+    const ValueRef string = contained.string();
+    return contained.has_decoded() && *contained.decoded_slot() &&
+           !(string.data_pointer() && string.count_field());
 }
 
-// The encoding of the contained value, in work memory, and its unused bits. The value itself is not touched.
+// The encoding of the contained value and its unused bits; the octets stay until the next contained value is
+// encoded. The value itself is not touched.
 struct ContainedEncoding {
     std::span<const uint8_t> octets;
     unsigned unusedBits = 0;

@@ -2,44 +2,43 @@
 
 namespace qorvun {
 
-ElementSink::ElementSink(World& world, const ValueSlot& list, uint64_t count)
+namespace {
+
+constexpr uint64_t kFirstRun = 256;        // octets of scratch that a growing array begins with
+constexpr uint64_t kLargestInWork = 2048;  // a longer run is a loose piece, which goes back when it is left
+
+// Whether that much memory is in proportion to the input that is to fill it.
+bool is_credible(uint64_t count, uint64_t stride, uint64_t octetsLeft) {
+    constexpr uint64_t kAlways = 4096, kForEachOctet = 64;
+    uint64_t octets;
+    if (__builtin_mul_overflow(count, stride, &octets)) return false;
+    return octets <= kAlways || octets / kForEachOctet <= octetsLeft;
+}
+
+}  // namespace
+
+ElementSink::ElementSink(World& world, const ValueSlot& list, uint64_t count, uint64_t octetsLeft)
     : world_(world),
       list_(list),
       element_(list.type.element()),
       storage_(list.type.traits().storage),
+      announced_(count),
       followsBefore_(world.call.follows) {
-    const TypeRecord& type = list.type.record();
-    const bool known = count != kNone;
-    uint64_t octets = 0;
-    if (known && __builtin_mul_overflow(count, type.count, &octets)) fail(world, Row::BlockTooLarge, count);
-
-    switch (storage_) {
-        case Storage::Inline:
-            stride_ = type.count;
-            if (!list.ownMemory || known) {
-                // An application may add elements up to the bound later on.
-                const uint64_t room = bounded(type) ? std::max(octets, type.bound * type.count) : octets;
-                const ValueRef value = new_value(world, list, type.dataOffset + room);
-                value_ = value.place;
-                first_ = value.data();
-                capacity_ = known ? count : size_limit(value, false);
-                final_ = true;
-            }
-            break;
-        case Storage::Pointer:
-            stride_ = type.count;
-            value_ = new_value(world, list).place;
-            if (known) {
-                first_ = count ? static_cast<uint8_t*>(dallcOut(world, octets)) : nullptr;
-                capacity_ = count;
-                final_ = true;
-            }
-            break;
-        default:
-            value_ = new_value(world, list).place;
-            nextLink_ = value_;
-            store<uint8_t*>(nextLink_, nullptr);
-            break;
+    if (storage_ != Storage::Inline) value_ = new_value(world, list).place;
+    if (storage_ != Storage::Inline && storage_ != Storage::Pointer) {
+        nextLink_ = value_;
+        store<uint8_t*>(nextLink_, nullptr);
+        return;
+    }
+    stride_ = list.type->count;
+    if (storage_ == Storage::Inline && !list.ownMemory) {
+        const ValueRef value = list.value();
+        value_ = value.place;
+        first_ = value.data();
+        capacity_ = size_limit(value, false);
+        final_ = true;
+    } else if (count != kNone && is_credible(count, stride_, octetsLeft)) {
+        settle(count);
     }
 }
 
@@ -53,34 +52,55 @@ ValueSlot ElementSink::add_node() {
     return element(node + type.dataOffset);
 }
 
-bool ElementSink::grow() {
-    const uint64_t capacity = capacity_ ? 2 * capacity_ : 16;
-    auto* larger = static_cast<uint8_t*>(allcWork(world_, capacity * stride_));
-    move_to(larger);
-    capacity_ = capacity;
-    return true;
+void ElementSink::grow() {
+    if (final_) fail(world_, Row::SizeViolated, size_ + 1);
+    const uint64_t doubled = capacity_ ? 2 * capacity_ : std::max<uint64_t>(kFirstRun / stride_, 1);
+    if (doubled >= announced_) return settle(std::max(announced_, size_ + 1));
+
+    // Scratch stands for memory of the value, so the limits of that hold for it.
+    const uint64_t capacity = std::min(doubled, decoded_room_left(world_, (size_ + 1) * stride_) / stride_);
+    const uint64_t octets = capacity * stride_;
+    auto* const run = static_cast<uint8_t*>(octets > kLargestInWork ? take_loose_piece(world_, octets)
+                                                                    : work_room(world_, octets));
+    memset(run + size_ * stride_, 0, octets - size_ * stride_);
+    move_to(run, capacity);
 }
 
-void ElementSink::move_to(uint8_t* target) {
-    const uint64_t octets = size_ * stride_;
-    if (octets) memcpy(target, first_, octets);
-    for (Follow* f = world_.call.follows; f != followsBefore_; f = f->next)
-        if (f->address >= first_ && f->address < first_ + octets) f->address = target + (f->address - first_);
+// The array's final memory, with room for `count` elements.
+void ElementSink::settle(uint64_t count) {
+    const TypeRecord& type = list_.type.record();
+    const uint64_t octets = count * stride_;
+    if (storage_ == Storage::Inline) {
+        const uint64_t room = room_to_allocate(world_, type, count, stride_);
+        const ValueRef value = new_value(world_, list_, type.dataOffset + room);
+        value_ = value.place;
+        move_to(value.data(), count);
+    } else if (count) {
+        auto* const array = static_cast<uint8_t*>(decoded_room(world_, octets));
+        memset(array + size_ * stride_, 0, octets - size_ * stride_);
+        move_to(array, count);
+    }
+    final_ = true;
+}
+
+// Out of scratch, which goes back.
+void ElementSink::move_to(uint8_t* target, uint64_t capacity) {
+    if (first_) {
+        const uint64_t octets = size_ * stride_;
+        memcpy(target, first_, octets);
+        for (Follow* f = world_.call.follows; f != followsBefore_; f = f->next)
+            if (f->address >= first_ && f->address < first_ + octets)
+                f->address = target + (f->address - first_);
+        const uint64_t run = capacity_ * stride_;
+        run > kLargestInWork ? release_loose_piece(world_, first_) : give_back_work(world_, first_, run);
+    }
     first_ = target;
+    capacity_ = capacity;
 }
 
 void ElementSink::finish() {
     const TypeRecord& type = list_.type.record();
-    if (stride_ && !final_) {
-        const uint64_t octets = size_ * stride_;
-        if (storage_ == Storage::Inline) {
-            const ValueRef value = new_value(world_, list_, type.dataOffset + octets);
-            value_ = value.place;
-            move_to(value.data());
-        } else if (size_) {
-            move_to(static_cast<uint8_t*>(decoded_room(world_, octets)));
-        }
-    }
+    if (stride_ && !final_) settle(size_);
     if (storage_ == Storage::Pointer) store(value_ + type.dataOffset, first_);
     if (stride_) zeq_set_uint(world_, value_, type.fieldWidth, size_);
     if (storage_ == Storage::Listed) {

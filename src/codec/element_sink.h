@@ -1,4 +1,7 @@
 // Decoded elements into the stored form of a SET OF or SEQUENCE OF.
+//
+// An array whose count is known and credible gets its memory at once. Any other one grows in scratch and
+// moves to its final place when it is complete, so memory is taken only for elements that have come.
 #pragma once
 
 #include "codec/value_slot.h"
@@ -16,38 +19,42 @@ inline Follow* follow(World& world, uint8_t* address) {
     return world.call.follows = new_work<Follow>(world, world.call.follows, address);
 }
 
-// add() gives the place for the next element, cleared. With a known count every element is at its final place
-// at once. More elements than size_limit() allows are the caller's to refuse, before.
+// add() gives the place for the next element, cleared; it is valid until the next add() or finish(). More
+// elements than element_limit() allows are the caller's to refuse or to drop, before: one that exceeds the
+// place or the count ends the call.
 class ElementSink {
 public:
-    ElementSink(World& world, const ValueSlot& list, uint64_t count = kNone);
+    ElementSink(World& world, const ValueSlot& list) : ElementSink(world, list, kNone, 0) {}
+    // The input announces `count` elements (kNone: it doesn't), and has `octetsLeft` for them at most.
+    ElementSink(World& world, const ValueSlot& list, uint64_t count, uint64_t octetsLeft);
 
     ValueSlot add() {
-        if (stride_ && (size_ < capacity_ || grow())) return element(first_ + size_++ * stride_);
-        return add_node();
+        if (!stride_) return add_node();
+        if (size_ == capacity_) [[unlikely]]
+            grow();
+        return element(first_ + size_++ * stride_);
     }
-
-    // The elements added last, taken back.
-    void drop() { --size_; }
 
     void finish();
 
 private:
     ValueSlot element(uint8_t* place) const { return ValueSlot::in_parent(element_, place); }
     ValueSlot add_node();
-    bool grow();
-    void move_to(uint8_t* target);
+    void grow();
+    void settle(uint64_t count);
+    void move_to(uint8_t* target, uint64_t capacity);
 
     World& world_;
     ValueSlot list_;
     TypeRef element_;
     Storage storage_;
+    bool final_ = false;        // elements lie where they stay
     uint8_t* value_ = nullptr;  // the list's own place
     uint8_t* first_ = nullptr;  // of an array
     uint64_t stride_ = 0;       // 0: a linked list
     uint64_t size_ = 0;
     uint64_t capacity_ = 0;
-    bool final_ = false;           // elements lie where they stay
+    uint64_t announced_;
     uint8_t* nextLink_ = nullptr;  // of a linked list
     uint8_t* previous_ = nullptr;
     Follow* followsBefore_;

@@ -75,13 +75,21 @@ void Output::close(uint8_t* at, DataBuffer& result, bool atStart) {
 
 std::span<uint8_t> Output::close_nested(uint8_t* at) {
     const std::span<const uint8_t> encoding = octets(at);
-    return {const_cast<uint8_t*>(encoding.data()), encoding.size()};
+    DataBuffer& room = world_.call.nestedEncoding;
+    if (encoding.size() > room.length) {
+        const size_t larger = std::max({encoding.size(), 2 * room.length, kFirstRun});
+        room = {larger, take_loose_piece(world_, larger)};
+    }
+    auto* const kept = static_cast<uint8_t*>(room.value);
+    std::ranges::copy(encoding, kept);
+    if (grown_) release_loose_piece(world_, grown_);
+    return {kept, encoding.size()};
 }
 
 DataBuffer hand_over(World& world, std::span<const uint8_t> encoding, const DataBuffer& target,
                      bool atStart) {
     const size_t size = encoding.size();
-    if (size == 0) return {0, nullptr};
+    if (size == 0) return {0, target.value};
     if (!target.value) return {size, memcpy(mallocCall(world, size), encoding.data(), size)};
     if (size > target.length) fail(world, Row::OutputBufferTooSmall, target.length);
     void* place = static_cast<uint8_t*>(target.value) + (atStart ? 0 : target.length - size);

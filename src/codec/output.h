@@ -68,7 +68,7 @@ public:
     // alone is set.
     void close(uint8_t* at, DataBuffer& result, bool atStart);
 
-    // The same encoding in work memory, for a value that is part of another one.
+    // The same for a value that is part of another one: in scratch that the next such value takes over.
     std::span<uint8_t> close_nested(uint8_t* at);
 
 private:

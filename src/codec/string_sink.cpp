@@ -4,19 +4,8 @@ namespace qorvun {
 
 namespace {
 
-// An application may fill a string up to its bound later on, so the memory behind a pointer has room for
-// that; one that asks for what was read only, gets that.
-constexpr uint64_t kExactAllocation = 0x100000;
-
 uint64_t octets_of(uint64_t units, uint8_t unit) {
     return unit ? units * unit : units / 8 + (units % 8 != 0);
-}
-
-uint64_t octets_to_allocate(const World& world, const TypeRecord& type, const KindTraits& traits,
-                            uint64_t octets) {
-    const bool fullBound = bounded(type) && traits.family != Family::EncodedOid &&
-                           !(world.record->compatibilityFlags & kExactAllocation);
-    return fullBound ? std::max(octets, octets_of(type.bound, traits.unit)) : octets;
 }
 
 }  // namespace
@@ -42,7 +31,8 @@ uint8_t* new_string_in_any_form(World& world, const ValueSlot& slot, uint64_t un
         }
         case Storage::Inline:
             if (traits.family != Family::EncodedOid || oid_in_place(type)) {
-                const uint64_t room = octets_to_allocate(world, type, traits, octets);
+                const bool isExact = !slot.ownMemory || traits.family == Family::EncodedOid;
+                const uint64_t room = isExact ? octets : room_to_allocate(world, type, units, traits.unit);
                 const ValueRef value = new_value(world, slot, type.dataOffset + room);
                 zeq_set_uint(world, value.place, type.fieldWidth, units);
                 return value.data();

@@ -38,6 +38,10 @@ inline ValueRef new_value(World& world, const ValueSlot& slot) {
     return new_value(world, slot, slot.type->valueSize ? slot.type->valueSize : 1);
 }
 
+// Octets for `units` of `unit` octets (0: bits) that lie inline in memory of their own. An application may
+// add to them up to the type's bound later on, unless it has asked for no more than what was read.
+uint64_t room_to_allocate(World& world, const TypeRecord& type, uint64_t units, uint64_t unit);
+
 // Stores a count, length or selector; one that its field can't hold is reported.
 void set_uint_of_any_width(World& world, uint8_t* place, unsigned width, uint64_t value, Row row);
 inline void zeq_set_uint(World& world, uint8_t* place, unsigned width, uint64_t value,

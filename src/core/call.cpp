@@ -3,6 +3,7 @@
 #include <new>
 
 #include "core/errors/return_codes.h"
+#include "core/restore.h"
 #include "core/trap.h"
 #include "qorvun/variables.h"
 
@@ -130,10 +131,10 @@ TypeRef find_pdu(const World& world, int64_t pdunum, bool decoding) {
 
 void check_constraints(World& world, int pdunum, void* value) {
     if (world.mode.callFlags & NOCONSTRAIN || !zeqConstrainFp || !world.schema.has_constraints()) return;
+    const Restore checking(world.mode.checking);
     world.mode.checking = true;
     const int code = zeqConstrainFp(world.record, pdunum, value, world.record->controlTable);
     if (code) throw Raised{world.lastErrorRow, code};
-    world.mode.checking = false;
 }
 
 void NestingLevel::note_depth(World& world, uint32_t depth) {

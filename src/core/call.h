@@ -65,7 +65,8 @@ TypeRef find_pdu(const World& world, int64_t pdunum, bool decoding = false);
 // violation ends the call.
 void check_constraints(World& world, int pdunum, void* value);
 
-// Counts levels of nested values, for SET, SEQUENCE, CHOICE, SET OF and SEQUENCE OF; too many end the call.
+// Counts levels of nested values, for SET, SEQUENCE, CHOICE, SET OF, SEQUENCE OF and contained values; too
+// many end the call.
 class NestingLevel {
 public:
     NestingLevel(World& world, Kind kind)

@@ -121,6 +121,8 @@ struct CallState {
     ReferencedField* referencedFields = nullptr;  // of the current scope
     ReferencingRecord* referencings = nullptr;    // open types that wait for the end of the message
     ContainedString* containedStrings = nullptr;  // to be cleared after the constraint check
+
+    DataBuffer nestedEncoding = {};  // a loose piece that holds the encoding of one contained value at a time
 };
 
 // ---- linked rules and services
@@ -222,6 +224,7 @@ struct World : RuntimeContext, Links, Settings {
     TraceState* trace = nullptr;
     const NestedTrace* nestedTrace = nullptr;
     uint64_t decodingLimit = 0;  // as set; the record's decodingLength also tells what the last decoding took
+    uint64_t inputlessUnits = 0;  // codec/limits.h; no rollback gives them back
 
     // ---- the value being printed
     int printDepth = 0;

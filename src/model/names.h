@@ -1,8 +1,6 @@
 // Names of types and components, and the user functions that name records carry.
 #pragma once
 
-#include <optional>
-
 #include "model/type.h"
 
 namespace qorvun {
@@ -15,12 +13,6 @@ bool zeqIsSetFlag(const NameRecord* record, unsigned flag);
 
 // Where the application's function table holds the function of a flag that is set.
 unsigned user_function_index(const NameRecord* record, unsigned flag);
-
-// The number of elements behind which decoders drop the rest of a SET OF or SEQUENCE OF; none for most types.
-inline std::optional<uint64_t> truncated_size(const TypeRecord& type) {
-    const bool isTruncated = type.name && (*type.name & 0xE1) == 0x01;
-    return isTruncated ? std::optional<uint64_t>(user_function_index(type.name, 3)) : std::nullopt;
-}
 
 // The ASN.1 name of a type that has none of its own: "INTEGER", "IA5String".
 const char* zeq_typename(const TypeRecord& type);

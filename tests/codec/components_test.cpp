@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "core/call.h"
+#include "qorvun/link.h"
 #include "support/test_world.h"
 
 namespace qorvun::test {
@@ -63,6 +64,28 @@ TEST(DefaultValues, CanonicalPerRefusesOneThatWasSent) {
     EXPECT_EQ(code("{field 5}"), 5);
     EXPECT_EQ(code("{field 4}"), 0);
     EXPECT_EQ(code("{}"), 0);
+}
+
+TEST(DefaultValues, DoNotMakeAnAbsentGroupPresent) {
+    const std::vector<Member> members = {
+        {"a", integer()},
+        {"x", boolean().pointer(), in_group(1)},
+        {"y", visible(Store::Terminated).pointer(), in_group(1), default_("\"abc\"")}};
+    for (const auto& [type, encoding] :
+         {std::pair(sequence("Rec", members), "30 03 02 01 05"), {set("Rec", members), "31 03 02 01 05"}}) {
+        TestWorld world({type}, {.links = {zeqLinkBer}});
+        world->encodingFlags |= DEFINITE;
+        std::vector<uint8_t> octets = hex(encoding);
+        DataBuffer input{octets.size(), octets.data()}, output{};
+        int pdunum = 1;
+        void* value = nullptr;
+        ASSERT_EQ(zeqDecode(world, &pdunum, &input, &value), 0) << world.message();
+        EXPECT_EQ(world.text_of(type, value), "{a 5, y \"abc\"}");
+        ASSERT_EQ(zeqEncode(world, 1, value, &output), 0) << world.message();
+        EXPECT_EQ(to_hex({static_cast<uint8_t*>(output.value), output.length}), encoding);
+        zeqFreeBuf(world, output.value);
+        world.release(type, value);
+    }
 }
 
 TEST(MissingComponents, AreReportedByName) {

@@ -59,6 +59,40 @@ TEST_F(ContainedTest, LongOnesTravelToo) {
     expect_lack_of_memory_survived(world, rec, value);
 }
 
+TEST_F(ContainedTest, ManyOfThemShareTheirScratch) {
+    const Type list = sequence_of(containing(number));
+    TestWorld world({list, number}, {.links = kBerLinks});
+    std::string text = "{CONTAINING 1";
+    for (int i = 1; i < 10'000; ++i) text += ", CONTAINING 1";
+    void* const value = world.make(list, text + "}");
+    CountingMemory::take_peak();
+    const uint64_t before = CountingMemory::take_peak();
+    DataBuffer output{};
+    ASSERT_EQ(zeqEncode(world, 1, value, &output), 0);
+    EXPECT_LT(CountingMemory::take_peak() - before, 5 * output.length);
+    zeqFreeBuf(world, output.value);
+}
+
+TEST_F(ContainedTest, AnEmptyStringIsNoEncodingWhateverItsPointer) {
+    const Type type = containing(number);
+    TestWorld world({type, number}, {.links = kBerLinks});
+    void* const value = world.make(type, "CONTAINING 5");
+    uint8_t* const pointer = ContainedRef(world.ref(type, value)).string().data();
+    store<const char*>(pointer, "");
+    EXPECT_EQ(zeqDetermineEncodingLength(world, 1, value), 5u);
+    store<void*>(pointer, nullptr);
+}
+
+TEST_F(ContainedTest, CountAsLevelsOfNesting) {
+    const Type twice = containing(containing(number));
+    TestWorld world({twice}, {.links = kBerLinks});
+    for (const uint32_t limit : {1, 2}) {
+        world.core().seqSetLimit = limit;
+        world.decode(twice, "04 05 04 03 02 01 05");
+        EXPECT_EQ(world.code(), limit == 1 ? 109 : 0);
+    }
+}
+
 TEST_F(ContainedTest, AFailureInsideEndsTheCall) {
     TestWorld world({outer}, {.links = kBerLinks});
     const std::string message = world.encode(outer, "{x 1, o CONTAINING {m CONTAINING {a 5, b \"abcd\"}}}");

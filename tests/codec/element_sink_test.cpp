@@ -2,7 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include "codec/limits.h"
 #include "core/call.h"
+#include "qorvun/link.h"
 #include "support/test_world.h"
 
 namespace qorvun::test {
@@ -12,10 +14,15 @@ namespace {
 // wait for the end of the message.
 TEST(ElementSink, KeepsElementsAndWhatIsNotedOfThemWhileItGrows) {
     constexpr uint8_t kCount = 40;
-    const Type element = sequence("Element", {{"n", integer()}, {"octets", octets()}});
+    struct Announced {
+        uint64_t count, input;
+    };
+    const Type element =
+        sequence("Element", {{"n", integer()}, {"octets", octets(Store::Inline).capacity(200)}});
     for (const Type& form : every_form(sequence_of(element).size(0, kCount)))
-        for (const bool countIsKnown : {false, true}) {
-            SCOPED_TRACE(form.form() + (countIsKnown ? ", count known" : ", count unknown"));
+        for (const Announced announced : {Announced{kNone, 0}, {kCount, 1000}, {kCount, 0}}) {
+            SCOPED_TRACE(form.form() + ", count " + std::to_string(announced.count) + ", input " +
+                         std::to_string(announced.input));
             const Type neighbour = integer().width(1);
             const Type record =
                 sequence("Rec", {{"before", neighbour}, {"list", form}, {"after", neighbour}});
@@ -27,8 +34,8 @@ TEST(ElementSink, KeepsElementsAndWhatIsNotedOfThemWhileItGrows) {
 
             const int code = run_call(world.core(), {.operation = ZEQ_DECODING}, [&](World& w) {
                 dopenOut(w, nullptr, 0, 0);
-                ElementSink sink(w, ValueSlot::in_parent(list.type, list.place),
-                                 countIsKnown ? kCount : kNone);
+                ElementSink sink(w, ValueSlot::in_parent(list.type, list.place), announced.count,
+                                 announced.input);
                 for (uint8_t n = 0; n < kCount; ++n) {
                     const ValueSlot slot = sink.add();
                     const std::string text = "{n " + std::to_string(n) + ", octets '00'H}";
@@ -79,6 +86,67 @@ TEST(ElementSink, LinksNodesBothWays) {
     EXPECT_EQ(header->count, 3u);
     EXPECT_EQ(header->last->number, 3);
     EXPECT_EQ(header->last->previous->previous, header->first);
+}
+
+std::string repeated(const std::string& piece, size_t count) {
+    std::string text;
+    while (count--) text += piece;
+    return text;
+}
+
+TEST(ElementSink, TakesMemoryOnlyForElementsThatHaveCome) {
+    const Type large = sequence_of(octets(Store::Inline).capacity(4096));
+    TestWorld world({large}, {.links = {zeqLinkBer}});
+    CountingMemory::take_peak();
+    EXPECT_TRUE(world.decode(large, "30 82 FF 00" + repeated(" 05 00", 0x7F80)).starts_with("D0033E"));
+    EXPECT_LT(CountingMemory::take_peak(), 100'000u);
+
+    // An element with an indefinite length hides the count.
+    world->decodingFlags |= RESTRAIN;
+    zeqSetDecodingLength(world, 50'000);
+    world.decode(large, "30 80 24 80 00 00" + repeated(" 04 00", 1000) + " 00 00");
+    EXPECT_EQ(world.code(), 1);
+    EXPECT_LT(CountingMemory::take_peak(), 200'000u);
+}
+
+TEST(ElementSink, AnArrayInMemoryOfItsOwnHasRoomForItsBound) {
+    const Type list = sequence_of(sequence("E", {{"n", integer()}}), Store::Inline).size(0, 100);
+    TestWorld world({list}, {.links = {zeqLinkBer}});
+    for (const char* encoding : {"30 05 30 03 02 01 07", "30 07 30 80 02 01 07 00 00"})
+        for (const bool exactly : {false, true}) {
+            world->compatibilityFlags = exactly ? 0x100000 : 0;
+            EXPECT_EQ(world.decode(list, encoding), "{{n 7}}");
+            EXPECT_EQ(world->decodingLength, exactly ? 8u : 408u) << encoding;
+        }
+}
+
+TEST(ElementLimit, IsTheApplicationsNumberUnlessThePlaceIsSmaller) {
+    UserFunctionTable table[] = {nullptr, reinterpret_cast<UserFunctionTable>(uintptr_t{4})};
+    for (const auto& [store, kept] : {std::pair(Store::Inline, "{1, 2}"), {Store::Pointer, "{1, 2, 3, 4}"}}) {
+        const Type list = sequence_of(integer(), store).capacity(2).named("\x01\x01List");
+        const Type record = sequence("Rec", {{"list", list}, {"after", boolean(), optional}});
+        TestWorld world({record}, {.links = {zeqLinkBer}});
+        world.core().userFunctions = table;
+        EXPECT_EQ(world.decode(record, "30 11 30 0F 02 01 01 02 01 02 02 01 03 02 01 04 02 01 05"),
+                  "{list " + std::string(kept) + "}");
+    }
+}
+
+TEST(InputlessUnits, AreCappedForTheWholeCall) {
+    TestWorld world({null()});
+    const auto code = [&](uint64_t second) {
+        return run_call(world.core(), {.operation = ZEQ_DECODING}, [&](World& w) {
+            dopenOut(w, nullptr, 0, 0);
+            const Savepoint savepoint(w);
+            count_inputless(w, 1 << 19);
+            savepoint.rollback();
+            count_inputless(w, second);
+            return 0;
+        });
+    };
+    EXPECT_EQ(code((1 << 19) + 1), 17);
+    EXPECT_EQ(code(1 << 19), 0);
+    EXPECT_EQ(code(kNone), 17);
 }
 
 }  // namespace

@@ -7,6 +7,7 @@
 #include <cstring>
 #include <mutex>
 #include <unordered_map>
+#include <utility>
 
 #include "support/hex.h"
 
@@ -28,6 +29,8 @@ struct State {
     std::unordered_map<void*, Piece> live;
     uint64_t allocations = 0;
     uint64_t failAt = 0;
+    uint64_t octets = 0;
+    uint64_t peak = 0;
 };
 
 State& state() {
@@ -48,6 +51,7 @@ void* CountingMemory::allocate(uint64_t size) {
     void* const address = block + kFront;
     memset(address, 0xA5, size);
     s.live[address] = {s.allocations, size};
+    s.peak = std::max(s.peak, s.octets += size);
     return address;
 }
 
@@ -55,10 +59,12 @@ void CountingMemory::release(void* address) {
     if (!address) return;
     State& s = state();
     const std::lock_guard lock(s.mutex);
-    if (s.live.erase(address))
+    if (const auto piece = s.live.extract(address)) {
+        s.octets -= piece.mapped().size;
         free(static_cast<char*>(address) - kFront);
-    else
+    } else {
         ADD_FAILURE() << "released, but not allocated: " << address;
+    }
 }
 
 void CountingMemory::fail_at(uint64_t k) {
@@ -75,6 +81,11 @@ uint64_t CountingMemory::allocations() {
 uint64_t CountingMemory::live() {
     const std::lock_guard lock(state().mutex);
     return state().live.size();
+}
+
+uint64_t CountingMemory::take_peak() {
+    const std::lock_guard lock(state().mutex);
+    return std::exchange(state().peak, state().octets);
 }
 
 uint64_t CountingMemory::number_of(void* address) {

@@ -15,6 +15,7 @@ public:
     static void fail_at(uint64_t k);
     static uint64_t allocations();             // since the start of the program
     static uint64_t live();                    // pieces that were not released
+    static uint64_t take_peak();               // the most octets that were live since the last question
     static uint64_t number_of(void* address);  // of a live piece, counted from 1; 0: none
     // The live pieces, for failure output.
     static std::string describe_live();

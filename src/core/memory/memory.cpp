@@ -97,6 +97,7 @@ void dopenOut(World& world, void* buffer, uint64_t size, uint64_t limit) {
                           .used = 0,
                           .userNext = static_cast<uint8_t*>(buffer),
                           .userSize = size};
+    world.inputlessUnits = 0;
 }
 
 namespace {
@@ -122,17 +123,24 @@ void hand_over(World& world, uint32_t count) {
     decoded.capacity = std::size(decoded.own);
 }
 
-void* take_decoded_piece(World& world, uint64_t size) {
-    DecodedPieces& decoded = world.decoded;
-    if (size == 0) fail(world, Row::ZeroBytesRequested);
-    const uint64_t rounded = (size + 7) & ~uint64_t{7};
+uint64_t decoded_room_left(World& world, uint64_t needed) {
     const uint64_t blockSize = world.record->blockSize;
-    if ((blockSize && size > blockSize) || rounded < size) fail(world, Row::BlockTooLarge, size);
+    const uint64_t largest = blockSize ? blockSize : kNone - 7;
+    if (needed > largest) fail(world, Row::BlockTooLarge, needed);
 
-    DecodedRoom& room = decoded.room;
+    const DecodedRoom& room = world.decoded.room;
     const uint64_t limit = std::min(room.userNext ? room.userSize : kNone, room.limit ? room.limit : kNone);
-    if (room.used > limit || size > limit - room.used) fail(world, Row::OutputBufferTooSmall, limit);
+    if (room.used > limit || needed > limit - room.used) fail(world, Row::OutputBufferTooSmall, limit);
+    return std::min(largest, limit - room.used);
+}
 
+void* take_decoded_piece(World& world, uint64_t size) {
+    if (size == 0) fail(world, Row::ZeroBytesRequested);
+    decoded_room_left(world, size);
+
+    DecodedPieces& decoded = world.decoded;
+    DecodedRoom& room = decoded.room;
+    const uint64_t rounded = align8(size);
     void* piece;
     if (room.userNext) {
         piece = room.userNext;

@@ -56,6 +56,12 @@ inline void* allcWork(World& world, size_t size) {
     return memset(work_room(world, size), 0, size);
 }
 
+// A piece that is needed no longer; its room is used again when it is the newest one.
+inline void give_back_work(World& world, void* piece, size_t size) {
+    auto* const start = static_cast<uint8_t*>(piece);
+    if (start + align8(size) == world.work.mark.next) world.work.mark.next = start;
+}
+
 void openWork(World& world);
 // Gives back all work memory taken since the mark.
 void release_work(World& world, const WorkMark& mark);
@@ -134,6 +140,9 @@ using WorkString = WorkVec<char>;
 // Where the pieces of a decoded value come from: the caller's buffer when there is one, else the memory
 // hooks.
 void dopenOut(World& world, void* buffer, uint64_t size, uint64_t limit);
+
+// The largest piece that the limits of the decoding still allow; less than `needed` ends the call.
+uint64_t decoded_room_left(World& world, uint64_t needed);
 
 // Any piece of the decoded value, after a look at all limits.
 void* take_decoded_piece(World& world, uint64_t size);
