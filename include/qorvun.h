@@ -11,5 +11,6 @@
 #include "qorvun/user_encoding.h"
 #include "qorvun/values.h"
 #include "qorvun/variables.h"
+#include "qorvun/xml.h"
 
 #endif

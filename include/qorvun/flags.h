@@ -45,7 +45,9 @@ enum EncodingRules {
 #define STRICT_CONSTRAINT_CHECKING 0x800000u
 #define ZEQ_AUTO_ENCODE_WITHOUT_CHECKING_CONSTRAINT 0x1000000u
 #define COMPACT_XER_ENCODING 0x2000000u
+#define _XML_DECLARATION 0x4000000u /* the application has written it: XML encoders write none */
 #define STRICT_PER_ENCODING_OF_DEFAULT_VALUES 0x8000000u
+#define ZEQ_CHECK_STORED_XML 0x10000000u /* open types that hold no well-formed XML are written as octets */
 #define OLD_STRICT_ENCODING_DECODING_RULES 0x20000000u
 #define STRICT_ENCODING_DECODING_RULES 0x20008000u
 #define COMPRESS 0x40000000u

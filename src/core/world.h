@@ -206,6 +206,7 @@ struct Settings {
     const char* xmlDoctypeName = nullptr;
     const char* xmlDoctypeUri = nullptr;
     uint16_t xmlDoctypeKind = 0;
+    uint32_t xmlConversionRules = 0;  // 0: not chosen yet
     uint64_t debugFlags = 0;
     DebugHooks debugHooks;
 };

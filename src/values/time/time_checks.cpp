@@ -58,10 +58,8 @@ std::string_view canonical_iso_time(World& world, std::string_view text) {
     return {room, put_iso_time(room, time)};
 }
 
-std::string_view useful_time_text(World& world, const ValueRef& value, TimeStyle style,
+std::string_view useful_time_text(World& world, TimeStruct time, TimeType type, TimeStyle style,
                                   std::span<char, kLongestTime> room) {
-    const TimeType type = value.type.kind() == Kind::UtcTime ? TimeType::Utc : TimeType::Generalized;
-    auto time = load<TimeStruct>(value.place);
     if (style.checked || style.inUtc)
         if (const TimeFault fault = range_fault(time, type)) fail(world, fault.row, fault.value);
     if (style.inUtc) move_to_utc(time, type);

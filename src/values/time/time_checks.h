@@ -31,7 +31,12 @@ struct TimeStyle {
 
 // The text of a UTCTime or GeneralizedTime that is held as a TimeStruct, written into `room`. A field that is
 // out of range, or has no room in its digits, ends the call.
-std::string_view useful_time_text(World& world, const ValueRef& value, TimeStyle style,
+std::string_view useful_time_text(World& world, TimeStruct time, TimeType type, TimeStyle style,
                                   std::span<char, kLongestTime> room);
+inline std::string_view useful_time_text(World& world, const ValueRef& value, TimeStyle style,
+                                         std::span<char, kLongestTime> room) {
+    const TimeType type = value.type.kind() == Kind::UtcTime ? TimeType::Utc : TimeType::Generalized;
+    return useful_time_text(world, load<TimeStruct>(value.place), type, style, room);
+}
 
 }  // namespace qorvun

@@ -1,0 +1,78 @@
+// Between JSON or XML and the other rules: an encoding is decoded under its own rules and encoded under the
+// others.
+#include "core/errors/return_codes.h"
+#include "core/restore.h"
+#include "core/rules.h"
+#include "core/world.h"
+#include "qorvun/xml.h"
+
+using namespace qorvun;
+
+namespace {
+
+constexpr int kUnknownRules = 22;
+constexpr uint32_t kNoRules = ~uint32_t{0};
+
+int convertEncoding(ZeqGlobal* record, int pdunum, uint32_t from, DataBuffer* input, uint32_t to,
+                    DataBuffer* output) {
+    if (!record) return kBadArgument;
+    const Restore rules(record->encodingRules);
+    const Restore encodingFlags(record->encodingFlags);
+    const Restore decodingFlags(record->decodingFlags);
+    record->encodingFlags |= AUTOMATIC_ENCDEC;
+    record->decodingFlags |= AUTOMATIC_ENCDEC;
+    record->decodingFlags &= ~uint64_t{OBJECT_HANDLE};  // the value is ours to release, whole
+
+    void* value = nullptr;
+    int code = zeqSetEncodingRules(record, from);
+    if (code == 0) code = zeqDecode(record, &pdunum, input, &value);
+    if (code != 0) return code;
+
+    const Restore bytesConsumed(record->bytesConsumed);
+    code = zeqSetEncodingRules(record, to);
+    if (code == 0) code = zeqEncode(record, pdunum, value, output);
+    record->encodingRules = from;  // which tell what of the value lies in the input
+    const int released = zeqFreePDU(record, pdunum, value);
+    return released ? released : code;
+}
+
+}  // namespace
+
+int zeqJSON2Binary(ZeqGlobal* record, int pdunum, uint32_t rules, DataBuffer* input, DataBuffer* output) {
+    return convertEncoding(record, pdunum, ZEQ_JSON, input, rules, output);
+}
+
+int zeqBinary2JSON(ZeqGlobal* record, int pdunum, uint32_t rules, DataBuffer* input, DataBuffer* output) {
+    return convertEncoding(record, pdunum, rules, input, ZEQ_JSON, output);
+}
+
+int zeqSetXMLEncodingRules(ZeqGlobal* record, uint32_t rules) {
+    World* const world = world_of(record);
+    if (!world) return kBadArgument;
+    if (rules != ZEQ_XER && rules != ZEQ_CXER && rules != ZEQ_EXER) return kUnknownRules;
+    world->xmlConversionRules = rules;
+    return kSuccess;
+}
+
+uint32_t zeqGetXMLEncodingRules(ZeqGlobal* record) {
+    World* const world = world_of(record);
+    if (!world) return kBadArgument;
+    if (world->xmlConversionRules) return world->xmlConversionRules;
+    constexpr std::pair<LinkedBit, uint32_t> kPreferred[] = {
+        {LinkedBit::Exer, ZEQ_EXER}, {LinkedBit::Xer, ZEQ_XER}, {LinkedBit::Cxer, ZEQ_CXER}};
+    for (const auto& [linked, rules] : kPreferred)
+        if (linked_rules(*world) & bit(linked)) return world->xmlConversionRules = rules;
+    return kNoRules;
+}
+
+int zeqXML2Binary(ZeqGlobal* record, int pdunum, uint32_t rules, DataBuffer* input, DataBuffer* output) {
+    if (!world_of(record)) return kBadArgument;
+    const uint32_t xml = zeqGetXMLEncodingRules(record);
+    return xml == kNoRules ? kUnknownRules : convertEncoding(record, pdunum, xml, input, rules, output);
+}
+
+int zeqBinary2XML(ZeqGlobal* record, int pdunum, uint32_t rules, DataBuffer* input, DataBuffer* output) {
+    if (!world_of(record)) return kBadArgument;
+    const uint32_t xml = zeqGetXMLEncodingRules(record);
+    return xml == kNoRules ? kUnknownRules : convertEncoding(record, pdunum, rules, input, xml, output);
+}

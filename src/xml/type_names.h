@@ -1,0 +1,29 @@
+// What XML calls a type (X.680 14.2, table 4), and how its values stand in a list.
+#pragma once
+
+#include "core/world.h"
+#include "model/names.h"
+
+namespace qorvun {
+
+// The name of the built-in type: "SEQUENCE_OF", "IA5String". An open type whose contents are fixed bears
+// their name. NULL for kinds that XML has no form for.
+const char* _zeq_xerTypeName(const World& world, const TypeRecord& type);
+
+// The type's own name, or the built-in one.
+inline const char* xml_type_name(const World& world, const TypeRecord& type) {
+    return has_own_name(type) ? name_of(type.name) : _zeq_xerTypeName(world, type);
+}
+
+// X.680 26.5, table 5.
+enum class XmlCategory : uint8_t {
+    None = 0,
+    ValueList = 1,  // each value is an element already: BOOLEAN, ENUMERATED, NULL, CHOICE
+    Delimited = 3,  // each value gets an element around it
+};
+XmlCategory _zeq_xmlCategoryOf(Kind kind);
+
+// Whether the content of such a value is made of elements.
+bool _zeq_is_constructed(const TypeRecord& type);
+
+}  // namespace qorvun

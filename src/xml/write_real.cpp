@@ -1,0 +1,112 @@
+// Numbers and stored texts meet as decimal digits; the form only says how those and the special values look.
+#include "xml/write_real.h"
+
+#include <charconv>
+
+#include "values/decimal_fields.h"
+#include "values/real/real_in_call.h"
+#include "values/real/real_special.h"
+
+namespace qorvun {
+
+namespace {
+
+void write_special(XmlOut& out, RealSpecial special, RealForm form) {
+    if (special == RealSpecial::PlusZero) return out.write('0');
+    if (special == RealSpecial::MinusZero) {
+        if (form == RealForm::Decimal) fail(out.world(), Row::XmlDecimalNegativeZero);
+        return out.write("-0");
+    }
+    if (form == RealForm::Decimal) fail(out.world(), Row::XmlDecimalSpecialReal);
+    if (form == RealForm::TextOnly) fail(out.world(), Row::XmlSpecialRealForbidden);
+    if (form != RealForm::Modified)
+        return out.empty_tag({zeq_get_float_special_kind_string(static_cast<uint32_t>(special), 0)});
+    out.write(special == RealSpecial::NotANumber     ? "NaN"
+              : special == RealSpecial::PlusInfinity ? "INF"
+                                                     : "-INF");
+}
+
+void write_digits(XmlOut& out, const DecimalReal& real, RealForm form) {
+    World& world = out.world();
+    const WorkMark mark = world.work.mark;
+    out.write(composed_real(world, real,
+                            form == RealForm::Decimal ? RealStyle::Positional : RealStyle::Scientific));
+    release_work(world, mark);
+}
+
+// Like "%.15G", or "%.7G" of a float, with more digits where those don't read back.
+template <std::floating_point Float>
+std::string_view general_text(Float value, std::span<char, kRealTextRoom> room) {
+    char* const begin = room.data();
+    for (int digits = sizeof(Float) == sizeof(float) ? 7 : 15;; ++digits) {
+        char* const end =
+            std::to_chars(begin, begin + room.size(), value, std::chars_format::general, digits).ptr;
+        Float same = 0;
+        std::from_chars(begin, end, same);
+        if (same != value) continue;
+        std::replace(begin, end, 'e', 'E');
+        return {begin, end};
+    }
+}
+
+template <std::floating_point Float>
+void write_binary(XmlOut& out, Float value, RealForm form) {
+    if (const RealSpecial special = classify(value); special != RealSpecial::None)
+        return write_special(out, special, form);
+    char room[kRealTextRoom];
+    if (form == RealForm::Decimal) return write_digits(out, decimal_of(value, room), form);
+    if (form != RealForm::Modified) return out.write(scientific_text(value, room));
+    const std::string_view text = general_text(value, room);
+    if (value > 1e-8 && value < 1e10) return out.write(text);
+    write_digits(out, parse_decimal_real(text), form);
+}
+
+// A sign, digits, and perhaps a full stop with more digits.
+bool is_plain(std::string_view text, RealForm form) {
+    const auto take_digit_run = [&text] {
+        const size_t count = digit_run(text);
+        text.remove_prefix(count);
+        return count > 0;
+    };
+    if (!take(text, '-') && (form == RealForm::Modified || form == RealForm::Decimal)) take(text, '+');
+    return take_digit_run() && (!take(text, '.') || take_digit_run()) && text.empty();
+}
+
+}  // namespace
+
+void write_real(XmlOut& out, double value, RealForm form) {
+    write_binary(out, value, form);
+}
+
+void write_real(XmlOut& out, float value, RealForm form) {
+    write_binary(out, value, form);
+}
+
+void write_real_text(XmlOut& out, std::string_view text, RealForm form) {
+    if (const RealSpecial special = special_of_text(text); special != RealSpecial::None)
+        return write_special(out, special, form);
+    const DecimalReal real = checked_real(out.world(), text);
+    if (form == RealForm::Decimal && real.zero() && real.negative)
+        fail(out.world(), Row::XmlDecimalNegativeZero);
+    if (form != RealForm::Canonical && is_plain(text, form)) return out.write(text);
+    write_digits(out, real, form);
+}
+
+void write_real(XmlOut& out, const ValueRef& value, RealForm form) {
+    constexpr uint64_t kBinary = 0, kText = 1;  // what a mixed REAL holds
+    if (value.type.kind() == Kind::Real) {
+        if (value.type->valueSize == sizeof(float)) return write_real(out, load<float>(value.place), form);
+        return write_real(out, load<double>(value.place), form);
+    }
+    if (value.type.kind() == Kind::RealText) {
+        const StringView text = string_of(value);
+        return write_real_text(out, {reinterpret_cast<const char*>(text.octets()), text.count}, form);
+    }
+    const uint64_t holds = value.count_field();
+    if (holds == kBinary) return write_real(out, load<double>(value.data()), form);
+    if (holds != kText) fail(out.world(), Row::InvalidMixedReal, holds);
+    if (!value.data_pointer()) fail(out.world(), Row::NullPointerInValue);
+    write_real_text(out, reinterpret_cast<const char*>(value.data_pointer()), form);
+}
+
+}  // namespace qorvun
