@@ -2,9 +2,11 @@
 
 #include <algorithm>
 
-#include "core/memory/memory.h"
+#include "core/plans.h"
 
 namespace qorvun {
+
+namespace {
 
 struct TagOwner {
     uint16_t tag;
@@ -17,8 +19,6 @@ struct ComponentIndex {
     const ComponentIndex* next;  // in the same bucket
     std::span<const TagOwner> owners;
 };
-
-namespace {
 
 // An untagged CHOICE begins as its alternatives do.
 void collect(const TypeRef& type, uint16_t component, WorkVec<TagOwner>& owners) {
@@ -39,11 +39,8 @@ const ComponentIndex* build(World& world, const TypeRef& type, const ComponentIn
                     owners);
     std::ranges::sort(owners);
 
-    const size_t size = owners.size() * sizeof(TagOwner);
-    auto* const index = static_cast<ComponentIndex*>(lasting_room(world, sizeof(ComponentIndex) + size));
-    auto* const lasting = reinterpret_cast<TagOwner*>(index + 1);
-    std::ranges::copy(owners, lasting);
-    *index = {type->first, next, {lasting, owners.size()}};
+    const auto* const index = new (lasting_room(world, sizeof(ComponentIndex)))
+        ComponentIndex{type->first, next, lasting_copy(world, owners.data(), owners.size())};
     release_work(world, mark);
     return index;
 }
@@ -51,7 +48,9 @@ const ComponentIndex* build(World& world, const TypeRef& type, const ComponentIn
 }  // namespace
 
 size_t find_indexed(World& world, const TypeRef& type, uint16_t tag) {
-    const ComponentIndex*& bucket = world.componentIndexes[type->first % std::size(world.componentIndexes)];
+    // Types that differ in their tags or in how they are held have the same components, and one index.
+    const ComponentIndex*& bucket =
+        plans_of<const ComponentIndex*>(world)[type->first % world.schema.table->typeCount];
     const ComponentIndex* index = bucket;
     while (index && index->first != type->first) index = index->next;
     if (!index) index = bucket = build(world, type, bucket);

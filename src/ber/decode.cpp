@@ -105,5 +105,5 @@ using namespace qorvun;
 
 int zeqBerDecode(ZeqGlobal* record, int* pdunum, DataBuffer* input, void** value, uint32_t flags) {
     return run_decoder(record, pdunum, input, value, flags,
-                       [](World& world, DecodeCall& call) { BerDecoder(world, call).decode_PDU(); });
+                       {[](World& world, DecodeCall& call) { BerDecoder(world, call).decode_PDU(); }});
 }

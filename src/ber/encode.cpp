@@ -28,5 +28,5 @@ uint8_t* encode_PDU(World& world, EncodeCall& call, Output& out) {
 }  // namespace
 
 int zeqBerEncode(ZeqGlobal* record, int pdunum, void* value, DataBuffer* output, uint32_t flags) {
-    return run_encoder(record, pdunum, value, output, flags, Output::Backwards, encode_PDU);
+    return run_encoder(record, pdunum, value, output, flags, {encode_PDU, Output::Backwards});
 }

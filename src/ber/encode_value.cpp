@@ -4,6 +4,7 @@
 #include "ber/encoder.h"
 #include "ber/iso_layout.h"
 #include "codec/contents_octets.h"
+#include "core/plans.h"
 #include "model/names.h"
 #include "qorvun/variables.h"
 #include "values/time/time_checks.h"
@@ -14,7 +15,7 @@ BerEncoder::BerEncoder(World& world, Output& out, bool indefinite)
     : world_(world),
       out_(out),
       schema_(world.schema),
-      digests_(type_digests(world)),
+      digests_(plans_of<TypeDigest>(world)),
       indefinite_(indefinite),
       der_(world.record->encodingRules == ZEQ_DER),
       cer_(world.record->encodingRules == ZEQ_CER),

@@ -1,9 +1,8 @@
 #include "ber/type_digest.h"
 
-#include <memory>
+#include <algorithm>
 
 #include "ber/tags.h"
-#include "core/memory/memory.h"
 #include "model/value.h"
 
 namespace qorvun {
@@ -61,15 +60,6 @@ uint64_t limit_of(const TypeRecord& type, Form form) {
 }
 
 }  // namespace
-
-TypeDigest* type_digests(World& world) {
-    if (!world.typeDigests) {
-        const size_t count = world.schema.table->typeCount;
-        world.typeDigests = static_cast<TypeDigest*>(lasting_room(world, count * sizeof(TypeDigest)));
-        std::uninitialized_value_construct_n(world.typeDigests, count);
-    }
-    return world.typeDigests;
-}
 
 TypeDigest digest_of(const TypeRef& type) {
     const TypeRecord& record = type.record();

@@ -6,8 +6,6 @@
 
 namespace qorvun {
 
-struct World;
-
 struct TypeDigest {
     enum class Form : uint8_t {
         Unknown,  // not worked out yet
@@ -33,9 +31,6 @@ struct TypeDigest {
 };
 
 constexpr uint16_t kUsualLength = 100;
-
-// One for each type of the control table.
-TypeDigest* type_digests(World& world);
 
 TypeDigest digest_of(const TypeRef& type);
 

@@ -45,7 +45,7 @@ bool has_one_pdu(const World& world) {
 }  // namespace
 
 int run_decoder(ZeqGlobal* record, int* pdunum, DataBuffer* input, void** value, uint32_t flags,
-                DecodeWalk walk) {
+                const DecodeRule& rule) {
     World& world = *world_of(record);
     const bool nested = world.mode.nestedCall;
     const CallPlan plan{.operation = ZEQ_DECODING,
@@ -57,6 +57,7 @@ int run_decoder(ZeqGlobal* record, int* pdunum, DataBuffer* input, void** value,
     uint64_t consumed = 0, decodedLength = 0;
     const int code = run_call(world, plan, [&](World&) {
         set_mode(world, flags);
+        world.mode.typeName = rule.typeName;
         if (has_one_pdu(world)) *pdunum = 1;
         record->pduNumber = 0;
         Frame root(world, nullptr, FrameKind::Root);
@@ -69,11 +70,12 @@ int run_decoder(ZeqGlobal* record, int* pdunum, DataBuffer* input, void** value,
         if (nested || !(flags & BUFFER_PROVIDED)) *value = nullptr;
         opened = dopenIn(world, *input);
         DecodeCall call{opened.octets, *pdunum, value, consumed, root};
-        walk(world, call);
+        rule.walk(world, call);
         if (!nested && !world.mode.firstError) zeqDecodeRestOfOpenType(world);
+        if (world.mode.tracing && rule.traceTotal) rule.traceTotal(world, call);
         close_trace(world);
         if (nested || world.mode.firstError) return 0;
-        check_constraints(world, *pdunum, *value);
+        if (call.checked) check_constraints(world, *pdunum, *value);
         zeqCloseDecodeContaining(world);
         decodedLength = dclosOut(world);
         return 0;

@@ -12,6 +12,7 @@ struct DecodeCall {
     void** value;
     uint64_t& consumed;  // octets; of a failed walk, up to the value at fault
     Frame& root;
+    bool checked = true;  // the walk may exempt its value from the constraint check
 
     // For messages.
     void note_pdu(World& world, int number) {
@@ -21,10 +22,16 @@ struct DecodeCall {
     }
 };
 
-using DecodeWalk = void (*)(World&, DecodeCall&);
+// What a rule brings to the entry.
+struct DecodeRule {
+    void (*walk)(World&, DecodeCall&);
+    // The last line of a trace, behind those of the open types that waited.
+    void (*traceTotal)(World&, const DecodeCall&) = nullptr;
+    TypeNamer typeName = nullptr;
+};
 
 // The whole entry of a decoder. Its walk decodes one value; inside of another decoding that is all there is.
 int run_decoder(ZeqGlobal* record, int* pdunum, DataBuffer* input, void** value, uint32_t flags,
-                DecodeWalk walk);
+                const DecodeRule& rule);
 
 }  // namespace qorvun

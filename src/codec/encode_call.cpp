@@ -20,7 +20,7 @@ void set_mode(World& world, uint32_t flags) {
 }  // namespace
 
 int run_encoder(ZeqGlobal* record, int pdunum, void* value, DataBuffer* output, uint32_t flags,
-                Output::Direction direction, EncodeWalk walk) {
+                const EncodeRule& rule) {
     World& world = *world_of(record);
     const bool nested = world.mode.nestedCall;
     const CallPlan plan{.operation = ZEQ_ENCODING,
@@ -29,18 +29,21 @@ int run_encoder(ZeqGlobal* record, int pdunum, void* value, DataBuffer* output, 
                         .failed = [](World& w, void*, int) { close_trace(w); }};
     const int code = run_call(world, plan, [&](World&) {
         set_mode(world, flags);
+        world.mode.typeName = rule.typeName;
         const TypeRef type = find_pdu(world, pdunum);
         if (!type) fail(world, Row::PduNumberOutOfRange, pdunum);
         record->pduNumber = static_cast<uint32_t>(pdunum);
         Frame root(world, nullptr, FrameKind::Root);
         root.number = pdunum;
-        if (!nested) check_constraints(world, pdunum, value);
+        if (!nested && (!rule.isChecked || rule.isChecked(world, pdunum, type)))
+            check_constraints(world, pdunum, value);
 
         if (world.mode.tracing)
-            open_trace(world, direction == Output::Backwards ? TraceOrder::LastFirst : TraceOrder::AtOnce);
-        Output out(world, flags & BUFFER_PROVIDED ? *output : DataBuffer{}, direction, flags);
-        EncodeCall call{{type, static_cast<uint8_t*>(value)}, flags, direction};
-        uint8_t* const end = walk(world, call, out);
+            open_trace(world,
+                       rule.direction == Output::Backwards ? TraceOrder::LastFirst : TraceOrder::AtOnce);
+        Output out(world, flags & BUFFER_PROVIDED ? *output : DataBuffer{}, rule.direction, flags);
+        EncodeCall call{{type, static_cast<uint8_t*>(value)}, flags, rule.direction};
+        uint8_t* const end = rule.walk(world, call, out);
         close_trace(world);
         if (nested) {
             const std::span<uint8_t> encoding = out.close_nested(end);

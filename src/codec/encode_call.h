@@ -16,11 +16,19 @@ struct EncodeCall {
     Output::Direction placement;
 };
 
-using EncodeWalk = uint8_t* (*)(World&, EncodeCall&, Output&);
+// What a rule brings to the entry.
+struct EncodeRule {
+    // Writes one value and returns the position behind or in front of which the encoding ends. A trace is
+    // still open at its end, for a total line.
+    uint8_t* (*walk)(World&, EncodeCall&, Output&);
+    Output::Direction direction = Output::Forwards;
+    // Whether a value of this PDU goes through the constraint check; none: every one does.
+    bool (*isChecked)(World&, int pdunum, const TypeRef&) = nullptr;
+    TypeNamer typeName = nullptr;
+};
 
-// The whole entry of an encoder. Its walk writes one value and returns the position behind or in front of
-// which the encoding ends. Inside of another encoding that goes to work memory.
+// The whole entry of an encoder. Inside of another encoding the result goes to work memory.
 int run_encoder(ZeqGlobal* record, int pdunum, void* value, DataBuffer* output, uint32_t flags,
-                Output::Direction direction, EncodeWalk walk);
+                const EncodeRule& rule);
 
 }  // namespace qorvun

@@ -56,8 +56,6 @@ void change_table(World& world) {
     world.schema.table = table;
     world.objectSetTable = world.objectSets ? table->objectSets : nullptr;
     world.objectSetFlags = nullptr;
-    std::ranges::fill(world.componentIndexes, nullptr);
-    world.typeDigests = nullptr;
     release_lasting_pieces(world);
 }
 
@@ -175,6 +173,7 @@ int zeqDupWorld(ZeqGlobal* source, ZeqGlobal* destination) {
     static_cast<RuntimeContext&>(*world) = *original;
     static_cast<Links&>(*world) = *original;
     static_cast<Settings&>(*world) = *original;
+    world->handlers = original->handlers;
     world->duplicate = true;
     if (original->linkedRulesMap == reinterpret_cast<const uint8_t*>(&original->linkedRules))
         world->linkedRulesMap = reinterpret_cast<const uint8_t*>(&world->linkedRules);

@@ -5,6 +5,7 @@
 // that a failed part of a call can be undone by putting one record back (core/savepoint.h).
 #pragma once
 
+#include <array>
 #include <cstddef>
 #include <cstdint>
 
@@ -16,7 +17,7 @@
 namespace qorvun {
 
 struct ContextFrame;
-struct TypeDigest;
+struct PlanShelf;     // core/plans.h
 struct PrintCapture;  // present/print_to_buffer.cpp
 
 // ---- memory (operations: core/memory/memory.h, codec/output.h)
@@ -43,6 +44,13 @@ struct WorkMemory {
 struct LoosePiece {
     LoosePiece* older;
     LoosePiece* newer;
+};
+
+// What lives as long as the world keeps its control table. Small pieces are cut from the newest chunk.
+struct LastingMemory {
+    void* chunks = nullptr;  // each begins with the address of the one before it
+    uint8_t* next = nullptr;
+    size_t left = 0;
 };
 
 // Where the pieces of a decoded value come from.
@@ -73,7 +81,6 @@ struct ReferencedField;    // codec/relations.cpp
 struct ReferencingRecord;  // codec/relations.cpp
 struct ContainedString;    // codec/contained.cpp
 struct TraceState;         // codec/trace.h
-struct ComponentIndex;     // ber/component_index.cpp
 class NestedTrace;         // codec/trace.h
 
 // Where in its text a decoder has found an error. Without a line, the column is an octet's position.
@@ -81,6 +88,14 @@ struct TextPosition {
     uint32_t line = 0;
     uint32_t column = 0;
 };
+
+struct PositionSource {  // core/errors/positions.h
+    TextPosition (*find)(void* reader) = nullptr;
+    void* reader = nullptr;
+};
+
+// What a rule calls a type in the path of a message.
+using TypeNamer = const char* (*)(const World&, const TypeRecord&);
 
 // What a call was asked for; an inner call sets its own and puts the outer one's back.
 struct CallMode {
@@ -93,7 +108,8 @@ struct CallMode {
     bool relaxed = false;
     bool checking = false;    // the constraint checker runs inside a codec's call
     bool nestedCall = false;  // codes a part of the value of an outer call
-    TextPosition errorPosition = {};
+    PositionSource positions = {};
+    TypeNamer typeName = nullptr;            // none: as ASN.1 does
     ApplicationCall* application = nullptr;  // the application's function that the walk waits for
 };
 
@@ -136,6 +152,24 @@ struct RuleEntries {
 };
 
 enum class Coder : uint8_t { Ber, Per, Xer, Exer, Oer, Json, Count };
+
+// The type handlers that generated code has assigned (codec/handlers.h).
+using AnyHandler = void (*)();
+template <size_t kSlots>
+using HandlerTable = std::array<AnyHandler, kSlots>;
+using KindHandlerTable = HandlerTable<kKindCount>;
+using TimeKindHandlerTable = HandlerTable<55>;
+using ExerVariantTable = HandlerTable<26>;
+
+struct LinkedHandlers {
+    KindHandlerTable xerDecodeHandlers, xerEncodeHandlers;
+    KindHandlerTable exerDecodeHandlers, exerEncodeHandlers;
+    KindHandlerTable oerDecodeHandlers, oerEncodeHandlers;
+    KindHandlerTable jsonDecodeHandlers, jsonEncodeHandlers;
+    ExerVariantTable exerDecodeVariants, exerEncodeVariants;
+    TimeKindHandlerTable perTimeDecodeHandlers, perTimeEncodeHandlers;
+    TimeKindHandlerTable oerTimeDecodeHandlers, oerTimeEncodeHandlers;
+};
 
 // Bits of the linked-rules bitmap: what the application was built for.
 enum class LinkedBit : uint8_t {
@@ -248,15 +282,16 @@ struct World : RuntimeContext, Links, Settings {
     FILE* savedTraceStream = nullptr;  // to come back to when the trace file closes
 
     // ---- worked out from the control table; change_table() forgets it
-    void* lastingPieces = nullptr;  // core/memory/memory.h
-    const ComponentIndex* componentIndexes[32] = {};
-    TypeDigest* typeDigests = nullptr;  // ber/type_digest.h
+    LastingMemory lasting;
+    PlanShelf* plans = nullptr;
 
     // ---- the active memory pool and the hooks it replaced
     MemoryHandle* activeMemoryHandle = nullptr;
     GetMemoryHook savedGetMemory = nullptr;
     FreeMemoryHook savedFreeMemory = nullptr;
     ReallocMemoryHook savedReallocMemory = nullptr;
+
+    LinkedHandlers handlers = {};  // a duplicate has the same
 
     RuleEntries& linked(Coder coder) { return entries[static_cast<size_t>(coder)]; }
     TypeRef type(unsigned index) const { return schema.type(index); }

@@ -50,6 +50,8 @@ public:
     const TypeRecord& record() const { return *record_; }
     const Schema& schema() const { return *schema_; }
 
+    // Of a record that lies in the table, not of a copy.
+    unsigned index() const { return static_cast<unsigned>(record_ - schema_->table->types); }
     Kind kind() const { return static_cast<Kind>(record_->kind); }
     const KindTraits& traits() const { return traits_of(kind()); }
     Family family() const { return traits().family; }

@@ -96,6 +96,10 @@ const char* child_name(const World& world, const ContextFrame& frame) {
     return frame.child ? component_name(world.schema, *frame.child) : nullptr;
 }
 
+const char* type_name(const World& world, const TypeRecord& type) {
+    return world.mode.typeName ? world.mode.typeName(world, type) : display_name(type);
+}
+
 void add_tag(MessageText& out, uint16_t tag) {
     constexpr const char* classes[] = {"UNIVERSAL ", "APPLICATION ", "", "PRIVATE "};
     out.add("[%s%d]", classes[tag >> 14], tag & 0x3FFF);
@@ -191,7 +195,7 @@ void add_path(MessageText& out, const World& world, Row row) {
                 else
                     out.add(" #%" PRId64, std::abs(frame->number));
             }
-            if (inner->type) out.add(" (type: %s)", display_name(*inner->type));
+            if (inner->type) out.add(" (type: %s)", type_name(world, *inner->type));
             out.add(" of");
             described = true;
             inner = frame;
@@ -199,11 +203,12 @@ void add_path(MessageText& out, const World& world, Row row) {
         if (described) out.drop(sizeof " of" - 1);
     }
     out.add(" PDU #%d", static_cast<int>(pdu));
-    if (inner && inner->type) out.add(" '%s'", display_name(*inner->type));
+    if (inner && inner->type) out.add(" '%s'", type_name(world, *inner->type));
 }
 
 void add_position(MessageText& out, const World& world) {
-    const auto [line, column] = world.mode.errorPosition;
+    const PositionSource& source = world.mode.positions;
+    const auto [line, column] = source.find ? source.find(source.reader) : TextPosition{};
     if (!line && !column) return;
     if (!world.record->pduNumber) out.add("; check PDU");
     if (line)

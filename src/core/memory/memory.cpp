@@ -1,6 +1,7 @@
 #include "core/memory/memory.h"
 
 #include <algorithm>
+#include <memory>
 #include <utility>
 
 #include "core/start_up.h"
@@ -22,17 +23,30 @@ void restore_memory_hooks(World& world) {
 // ---- work memory
 
 void* lasting_room(World& world, size_t size) {
-    auto* const piece = static_cast<void**>(world.internalMalloc(2 * sizeof(void*) + size));
-    if (!piece) fail(world, Row::OutOfMemory, size);
-    *piece = std::exchange(world.lastingPieces, piece);
-    return piece + 2;
+    constexpr size_t kAlignment = 16, kChunk = 4096;
+    LastingMemory& lasting = world.lasting;
+    size = (size + kAlignment - 1) & ~(kAlignment - 1);
+    if (size > lasting.left) {
+        // The application's memory may be aligned to 8 octets only.
+        size_t room = std::max(size, kChunk) + kAlignment;
+        auto* const chunk = static_cast<void**>(world.internalMalloc(sizeof(void*) + room));
+        if (!chunk) fail(world, Row::OutOfMemory, size);
+        *chunk = std::exchange(lasting.chunks, chunk);
+        void* start = chunk + 1;
+        std::align(kAlignment, size, start, room);
+        if (room - size < lasting.left) return start;
+        lasting.next = static_cast<uint8_t*>(start);
+        lasting.left = room;
+    }
+    lasting.left -= size;
+    return std::exchange(lasting.next, lasting.next + size);
 }
 
 void release_lasting_pieces(World& world) {
-    while (void* const piece = world.lastingPieces) {
-        world.lastingPieces = *static_cast<void**>(piece);
-        world.internalFree(piece);
-    }
+    for (void* chunk = world.lasting.chunks; chunk;)
+        world.internalFree(std::exchange(chunk, *static_cast<void**>(chunk)));
+    world.lasting = {};
+    world.plans = nullptr;
 }
 
 void openWork(World& world) {

@@ -32,7 +32,8 @@ void free_call(World& world, void* address);
 // Ends the use of a memory pool: the hooks that it replaced are in force again.
 void restore_memory_hooks(World& world);
 
-// Memory that lives as long as the world, whatever pool is active; out of memory ends the call.
+// Memory that lives as long as the world keeps its control table, whatever pool is active; out of memory ends
+// the call. Not cleared.
 void* lasting_room(World& world, size_t size);
 void release_lasting_pieces(World& world);
 

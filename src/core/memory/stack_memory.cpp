@@ -10,7 +10,7 @@ namespace qorvun {
 StackBlock* add_stack_block(World& world, StackMemory& stack, uint64_t size) {
     constexpr uint64_t kSmallestBlock = 4096;
     if (size > INT64_MAX) {
-        world.mode.errorPosition = {};
+        world.mode.positions = {};
         fail(world, Row::LengthTooLong, size);
     }
     const uint64_t usable = std::max(kSmallestBlock, align8(size));
@@ -33,7 +33,7 @@ void free_stack_to(World& world, StackMemory& stack, void* mark) {
     StackBlock* target = top_block(stack)->next;
     while (target && (mark < target || mark > target->end)) target = target->next;
     if (!target) {
-        world.mode.errorPosition = {};
+        world.mode.positions = {};
         fail(world, Row::SaxInternalError);
     }
     drop_stack_blocks(world, stack, target);

@@ -6,6 +6,7 @@
 #include <functional>
 
 #include "core/call.h"
+#include "core/errors/positions.h"
 #include "core/frame.h"
 #include "support/test_world.h"
 
@@ -120,7 +121,11 @@ TEST(ErrorMessages, TellThePositionInTexts) {
     const auto at = [&](uint32_t pdu, TextPosition position) {
         return message_of(world, ZEQ_DECODING, [=](World& w) {
             w.record->pduNumber = pdu;
-            w.mode.errorPosition = position;
+            struct {
+                TextPosition at;
+                TextPosition error_position() const { return at; }
+            } reader{position};
+            const PositionsFrom positions(w, reader);
             fail(w, Row::NotImplemented);
         });
     };
