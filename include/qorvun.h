@@ -8,6 +8,7 @@
 #include "qorvun/name_index.h"
 #include "qorvun/present.h"
 #include "qorvun/records.h"
+#include "qorvun/sax.h"
 #include "qorvun/user_encoding.h"
 #include "qorvun/values.h"
 #include "qorvun/variables.h"

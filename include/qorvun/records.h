@@ -303,6 +303,7 @@ struct ZeqGlobal {
 struct RuntimeContext {
     int (*errorHook)(ZeqGlobal *world);
     uint64_t openTypeUserField;
+    int (*saxPositionFunction)(ZeqGlobal *world, uint32_t *line, uint32_t *column); /* qorvun/sax.h */
 };
 
 #ifdef __cplusplus

@@ -47,6 +47,7 @@ public:
         if (outermost) {
             release_loose_pieces(world_, loosePieces_);
             world_.call = {};
+            world_.xmlWork = {};
         }
         if (outermost && !plan_.isService) {
             found_.operation = world_.record->runningOperation;

@@ -149,6 +149,7 @@ void zeqterm(ZeqGlobal* record) {
         record->printFunction = world->savedPrintFunction;
         if (world->terminationHook) world->terminationHook(record);
         release_loose_pieces(*world, nullptr);
+        while (world->stackBlocks) release_listed_piece(*world, world->stackBlocks, world->stackBlocks + 1);
         restore_memory_hooks(*world);
         free_world(*world);
     }
@@ -174,6 +175,7 @@ int zeqDupWorld(ZeqGlobal* source, ZeqGlobal* destination) {
     static_cast<Links&>(*world) = *original;
     static_cast<Settings&>(*world) = *original;
     world->handlers = original->handlers;
+    world->saxPositionFunction = nullptr;
     world->duplicate = true;
     if (original->linkedRulesMap == reinterpret_cast<const uint8_t*>(&original->linkedRules))
         world->linkedRulesMap = reinterpret_cast<const uint8_t*>(&world->linkedRules);

@@ -82,6 +82,7 @@ struct ReferencingRecord;  // codec/relations.cpp
 struct ContainedString;    // codec/contained.cpp
 struct TraceState;         // codec/trace.h
 class NestedTrace;         // codec/trace.h
+class XmlReader;           // xml/reader.h
 
 // Where in its text a decoder has found an error. Without a line, the column is an octet's position.
 struct TextPosition {
@@ -127,6 +128,7 @@ struct CallState {
     uint32_t seqSetDepth = 0;
     Follow* follows = nullptr;          // addresses to correct when an array that is still growing moves
     SpentPiece* spentPieces = nullptr;  // of the decoded value, to be released once that is complete
+    XmlReader* exerReader = nullptr;    // innermost
 
     // Decoding: whether values may refer to the input instead of copying it, and whether one did.
     bool inputIsTemporary = false;
@@ -139,6 +141,12 @@ struct CallState {
     ContainedString* containedStrings = nullptr;  // to be cleared after the constraint check
 
     DataBuffer nestedEncoding = {};  // a loose piece that holds the encoding of one contained value at a time
+};
+
+// What entities and trials have cost the XML readers of an outermost call, in octets. No rollback lowers it.
+struct XmlWork {
+    size_t spent = 0;
+    size_t documentOctets = 0;  // which earn more
 };
 
 // ---- linked rules and services
@@ -255,6 +263,7 @@ struct World : RuntimeContext, Links, Settings {
     WorkMemory work;
     LoosePiece* loosePieces = nullptr;  // newest first
     DecodedPieces decoded;
+    XmlWork xmlWork;
     OpenCallState* openCalls = nullptr;  // innermost first
     TraceState* trace = nullptr;
     const NestedTrace* nestedTrace = nullptr;
@@ -271,6 +280,7 @@ struct World : RuntimeContext, Links, Settings {
     char* longMessage = nullptr;  // the last message when it exceeds the record's buffer
     uint32_t maxNestingReached = 0;
     uint8_t padBits = 0;  // of the last PER encoding
+    TextPosition saxEnd;  // where the last parse was stopped or failed
 
     // ---- what the world owns
     void* memory = nullptr;  // in which it lies itself
@@ -278,8 +288,9 @@ struct World : RuntimeContext, Links, Settings {
     void (*internalFree)(void* address) = nullptr;
     void (*terminationHook)(ZeqGlobal*) = nullptr;
     void* dynlibHandle = nullptr;
-    FILE* traceFile = nullptr;         // opened by zeqOpenTraceFile
-    FILE* savedTraceStream = nullptr;  // to come back to when the trace file closes
+    LoosePiece* stackBlocks = nullptr;  // of the application's stack memories, until it gives them back
+    FILE* traceFile = nullptr;          // opened by zeqOpenTraceFile
+    FILE* savedTraceStream = nullptr;   // to come back to when the trace file closes
 
     // ---- worked out from the control table; change_table() forgets it
     LastingMemory lasting;

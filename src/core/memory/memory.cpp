@@ -80,18 +80,18 @@ void release_work(World& world, const WorkMark& mark) {
     work.end = mark.chunk ? mark.chunk->end : work.own + sizeof work.own;
 }
 
-void* take_loose_piece(World& world, size_t size) {
+void* take_listed_piece(World& world, LoosePiece*& newest, size_t size) {
     if (size > SIZE_MAX / 2) fail(world, Row::BlockTooLarge, size);
     auto* piece = static_cast<LoosePiece*>(mallocCall(world, sizeof(LoosePiece) + size));
-    *piece = {world.loosePieces, nullptr};
+    *piece = {newest, nullptr};
     if (piece->older) piece->older->newer = piece;
-    world.loosePieces = piece;
+    newest = piece;
     return piece + 1;
 }
 
-void release_loose_piece(World& world, void* address) {
+void release_listed_piece(World& world, LoosePiece*& newest, void* address) {
     LoosePiece* const piece = static_cast<LoosePiece*>(address) - 1;
-    (piece->newer ? piece->newer->older : world.loosePieces) = piece->older;
+    (piece->newer ? piece->newer->older : newest) = piece->older;
     if (piece->older) piece->older->newer = piece->newer;
     free_call(world, piece);
 }

@@ -67,9 +67,17 @@ void openWork(World& world);
 // Gives back all work memory taken since the mark.
 void release_work(World& world, const WorkMark& mark);
 
+// A piece that can leave its list alone. Not cleared.
+void* take_listed_piece(World& world, LoosePiece*& newest, size_t size);
+void release_listed_piece(World& world, LoosePiece*& newest, void* piece);
+
 // Work memory that outlives marks: it is given back alone, or at the end of the call. Not cleared.
-void* take_loose_piece(World& world, size_t size);
-void release_loose_piece(World& world, void* piece);
+inline void* take_loose_piece(World& world, size_t size) {
+    return take_listed_piece(world, world.loosePieces, size);
+}
+inline void release_loose_piece(World& world, void* piece) {
+    release_listed_piece(world, world.loosePieces, piece);
+}
 // Gives back the pieces taken since `newest` was the newest one.
 void release_loose_pieces(World& world, const LoosePiece* newest);
 

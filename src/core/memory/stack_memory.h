@@ -1,4 +1,5 @@
-// A stack of octets that runs through blocks: the first one is its user's, the others are work memory.
+// A stack of octets that runs through blocks: the first one is its user's. The others belong to the
+// application too, until it gives them back or ends the world.
 #pragma once
 
 #include "core/world.h"
@@ -11,6 +12,7 @@ struct StackBlock {
     void* handle;  // none: the user's block
 
     uint8_t* space() { return reinterpret_cast<uint8_t*>(this + 1); }
+    bool holds(const void* place) { return place >= space() && place <= end; }
 };
 
 inline StackBlock* top_block(const StackMemory& stack) {
@@ -19,9 +21,6 @@ inline StackBlock* top_block(const StackMemory& stack) {
 
 // A new top block with room for `size` octets.
 StackBlock* add_stack_block(World& world, StackMemory& stack, uint64_t size);
-
-// Makes `target` the top block; where its free room begins is the caller's to say.
-void drop_stack_blocks(World& world, StackMemory& stack, StackBlock* target);
 
 // Gives back what was taken since `mark`, which lies below the top block.
 void free_stack_to(World& world, StackMemory& stack, void* mark);

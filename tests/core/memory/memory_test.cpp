@@ -4,6 +4,7 @@
 
 #include "core/application_call.h"
 #include "core/call.h"
+#include "qorvun/sax.h"
 #include "support/test_world.h"
 
 namespace qorvun::test {
@@ -110,24 +111,52 @@ TEST(StackMemory, GrowsAndGoesBackToAMark) {
     EXPECT_EQ(world.message(), "E0276S: Internal error in the SAX runtime; inform ZEQ support.");
 }
 
-// A call gives back the blocks that were added while it ran, and no others.
-TEST(StackMemory, EndsWithTheCall) {
+// The application's record still names them when the call has ended.
+TEST(StackMemory, BlocksOutliveTheCallAndEndWithTheWorld) {
     TestWorld world({integer()});
     alignas(8) uint8_t first[64];
-    StackMemory outer, inner;
-    zeqInitStackMem(&outer, first, sizeof first);
-    zeqInitStackMem(&inner, first, sizeof first);
-    zeqAddNewStackBlockN(world, &outer, 10);
+    StackMemory stack;
+    zeqInitStackMem(&stack, first, sizeof first);
     const uint64_t live = CountingMemory::live();
     for (const int code : {0, 5}) {
         run_call(world.core(), {.operation = ZEQ_DECODING}, [&](World&) {
-            zeqAddNewStackBlockN(world, &inner, 10);
-            zeqAddNewStackBlockN(world, &inner, 10);
+            zeqAddNewStackBlockN(world, &stack, 10);
             return code;
         });
-        EXPECT_EQ(CountingMemory::live(), live);
     }
-    zeqFreeStack(world, &outer);
+    EXPECT_EQ(CountingMemory::live(), live + 2);
+}
+
+TEST(StackMemory, ConsolidatesAnObjectThatRunsThroughBlocks) {
+    TestWorld world({integer()});
+    alignas(8) char first[64];
+    StackMemory stack;
+    zeqInitStackMem(&stack, first, sizeof first);
+    const uint64_t live = CountingMemory::live();
+    std::string object;
+    const auto push = [&](size_t count) {
+        for (; count; --count) {
+            if (stack.current == stack.end) zeqAddNewStackBlockN(world, &stack, 1);
+            char* const place = static_cast<char*>(stack.current);
+            object += * place = static_cast<char>(object.size() % 251);
+            stack.current = place + 1;
+        }
+    };
+    push(40 + 4096 + 10);
+    char* const top = static_cast<char*>(stack.current) - 10;
+    EXPECT_EQ(zeqConsolidate(world, &stack, first + 64, 10), top);
+    EXPECT_EQ(zeqConsolidate(world, &stack, top + 7, 3), top + 7);
+    EXPECT_EQ(zeqConsolidate(world, &stack, first + 27, object.size()), nullptr);
+    EXPECT_EQ(world.message(), "E0276S: Internal error in the SAX runtime; inform ZEQ support.");
+
+    const void* const whole = zeqConsolidate(world, &stack, first + 27, object.size() - 3);
+    EXPECT_EQ(std::string(static_cast<const char*>(whole), object.size() - 3), object.substr(3));
+    EXPECT_EQ(stack.top, first);
+    EXPECT_EQ(stack.current, first + 27);
+    EXPECT_EQ(stack.end, first + 64);
+    EXPECT_EQ(CountingMemory::live(), live + 1);
+    for (int twice = 0; twice < 2; ++twice) zeqFreeStack(world, &stack);
+    EXPECT_EQ(CountingMemory::live(), live);
 }
 
 struct Request {
