@@ -81,8 +81,8 @@ public:
 
     bool read_record(const uint8_t* at, const uint8_t* end, PersonnelRecord& record) {
         const uint8_t* const stop = enter(at, end, 0x60);
-        if (!stop || !read_name(at, stop, record.name) || !read_text(at, stop, 0xA0, 0x1A, record.title) ||
-            !read_integer(at, stop, 0x42, record.number) ||
+        if (!stop || !read_name(at, stop, record.name) || !read_integer(at, stop, 0x42, record.number) ||
+            !read_text(at, stop, 0xA0, 0x1A, record.title) ||
             !read_text(at, stop, 0xA1, 0x43, record.dateOfHire))
             return false;
         const uint8_t* const spouse = enter(at, stop, 0xA2);
@@ -245,8 +245,8 @@ DataBuffer encode_record_by_hand(const void* value) {
     at = writer.write_name(at, record.nameOfSpouse);
     at = writer.close(at, 0xA2, spouseEnd);
     at = writer.write_text(at, 0xA1, 0x43, record.dateOfHire);
-    at = writer.write_integer(at, 0x42, record.number);
     at = writer.write_text(at, 0xA0, 0x1A, record.title);
+    at = writer.write_integer(at, 0x42, record.number);
     at = writer.write_name(at, record.name);
     return writer.hand_over(writer.close(at, 0x60, 0));
 }

@@ -19,19 +19,18 @@ enum {
 static const uint16_t pdus[] = {PERSONNEL_RECORD, NAME};
 
 /* For each type the count of its tags, then the tags, outermost first. */
-enum { APPLICATION = 0x4000, CONTEXT = 0x8000 };
 #define TAGS(type) (3 * (type))
 static const uint16_t tags[TYPE_COUNT][3] = {
-    [PERSONNEL_RECORD] = {1, APPLICATION | 0},
-    [CHILDREN] = {1, CONTEXT | 3},
+    [PERSONNEL_RECORD] = {1, ZEQ_TAG_APPLICATION | 0},
+    [CHILDREN] = {1, ZEQ_TAG_CONTEXT | 3},
     [CHILD_INFORMATION] = {1, 17},
-    [NAME] = {1, APPLICATION | 1},
-    [NAME_OF_SPOUSE] = {2, CONTEXT | 2, APPLICATION | 1},
-    [EMPLOYEE_NUMBER] = {1, APPLICATION | 2},
+    [NAME] = {1, ZEQ_TAG_APPLICATION | 1},
+    [NAME_OF_SPOUSE] = {2, ZEQ_TAG_CONTEXT | 2, ZEQ_TAG_APPLICATION | 1},
+    [EMPLOYEE_NUMBER] = {1, ZEQ_TAG_APPLICATION | 2},
     [VISIBLE_STRING] = {1, 26},
-    [TITLE] = {2, CONTEXT | 0, 26},
-    [DATE_OF_HIRE] = {2, CONTEXT | 1, APPLICATION | 3},
-    [DATE_OF_BIRTH] = {2, CONTEXT | 0, APPLICATION | 3},
+    [TITLE] = {2, ZEQ_TAG_CONTEXT | 0, 26},
+    [DATE_OF_HIRE] = {2, ZEQ_TAG_CONTEXT | 1, ZEQ_TAG_APPLICATION | 3},
+    [DATE_OF_BIRTH] = {2, ZEQ_TAG_CONTEXT | 0, ZEQ_TAG_APPLICATION | 3},
 };
 
 /* What other records refer to by number: names, DEFAULT values, alphabets. */
@@ -58,33 +57,31 @@ static const Slot slots[] = {
     {characterIndex},
 };
 
-/* Components: offset in the record, type, bit in `present` (-1: none), name, flags. */
+/* Components: offset in the record, type, bit in `present` (-1: none), name, flags. Those of a SET
+ * stand in the order of their tags. */
 enum { IN_NAME = 0, IN_CHILD = 3, IN_PERSONNEL_RECORD = 5 };
-enum { NAMED = 0x02, DEFAULT = 0x05 };
 static const FieldRecord fields[] = {
-    [IN_NAME] = {offsetof(Name, givenName), VISIBLE_STRING, -1, 1, NAMED},
-    {offsetof(Name, initial), VISIBLE_STRING, -1, 2, NAMED},
-    {offsetof(Name, familyName), VISIBLE_STRING, -1, 3, NAMED},
+    [IN_NAME] = {offsetof(Name, givenName), VISIBLE_STRING, -1, 1, ZEQ_FIELD_NAMED},
+    {offsetof(Name, initial), VISIBLE_STRING, -1, 2, ZEQ_FIELD_NAMED},
+    {offsetof(Name, familyName), VISIBLE_STRING, -1, 3, ZEQ_FIELD_NAMED},
 
-    [IN_CHILD] = {offsetof(ChildInformation, name), NAME, -1, 4, NAMED},
-    {offsetof(ChildInformation, dateOfBirth), DATE_OF_BIRTH, -1, 5, NAMED},
+    [IN_CHILD] = {offsetof(ChildInformation, name), NAME, -1, 4, ZEQ_FIELD_NAMED},
+    {offsetof(ChildInformation, dateOfBirth), DATE_OF_BIRTH, -1, 5, ZEQ_FIELD_NAMED},
 
-    [IN_PERSONNEL_RECORD] = {offsetof(PersonnelRecord, name), NAME, -1, 4, NAMED},
-    {offsetof(PersonnelRecord, title), TITLE, -1, 6, NAMED},
-    {offsetof(PersonnelRecord, number), EMPLOYEE_NUMBER, -1, 7, NAMED},
-    {offsetof(PersonnelRecord, dateOfHire), DATE_OF_HIRE, -1, 8, NAMED},
-    {offsetof(PersonnelRecord, nameOfSpouse), NAME_OF_SPOUSE, -1, 9, NAMED},
-    {offsetof(PersonnelRecord, children), CHILDREN, 0, 10, NAMED | DEFAULT},
+    [IN_PERSONNEL_RECORD] = {offsetof(PersonnelRecord, name), NAME, -1, 4, ZEQ_FIELD_NAMED},
+    {offsetof(PersonnelRecord, number), EMPLOYEE_NUMBER, -1, 7, ZEQ_FIELD_NAMED},
+    {offsetof(PersonnelRecord, title), TITLE, -1, 6, ZEQ_FIELD_NAMED},
+    {offsetof(PersonnelRecord, dateOfHire), DATE_OF_HIRE, -1, 8, ZEQ_FIELD_NAMED},
+    {offsetof(PersonnelRecord, nameOfSpouse), NAME_OF_SPOUSE, -1, 9, ZEQ_FIELD_NAMED},
+    {offsetof(PersonnelRecord, children), CHILDREN, 0, 10, ZEQ_FIELD_NAMED | ZEQ_FIELD_DEFAULT},
 };
 
 /* How each type is stored, and where its tags and parts stand in the lists above. */
-enum { INTEGER = 0, SET = 11, SEQUENCE = 12, COUNTED_ARRAY = 19, TEXT = 24 };
-enum { BEHIND_POINTER = 0x01, DEFINITE_LENGTHS = 0x08 /* of BER */, NO_OWN_NAME = 0x20 };
 static const TypeRecord types[TYPE_COUNT] = {
     [PERSONNEL_RECORD] =
         {
-            .kind = SET,
-            .flags = DEFINITE_LENGTHS,
+            .kind = ZEQ_KIND_SET,
+            .flags = ZEQ_TYPE_DEFINITE_LENGTHS,
             .name = "PersonnelRecord",
             .tags = TAGS(PERSONNEL_RECORD),
             .valueSize = sizeof(PersonnelRecord),
@@ -94,8 +91,8 @@ static const TypeRecord types[TYPE_COUNT] = {
         },
     [CHILDREN] =
         {
-            .kind = COUNTED_ARRAY,
-            .flags = NO_OWN_NAME,
+            .kind = ZEQ_KIND_SEQUENCE_OF_POINTER,
+            .flags = ZEQ_TYPE_NO_OWN_NAME,
             .tags = TAGS(CHILDREN),
             .valueSize = sizeof(Children),
             .fieldWidth = sizeof(uint32_t), /* of `count` */
@@ -105,7 +102,7 @@ static const TypeRecord types[TYPE_COUNT] = {
         },
     [CHILD_INFORMATION] =
         {
-            .kind = SET,
+            .kind = ZEQ_KIND_SET,
             .name = "ChildInformation",
             .tags = TAGS(CHILD_INFORMATION),
             .valueSize = sizeof(ChildInformation),
@@ -114,8 +111,8 @@ static const TypeRecord types[TYPE_COUNT] = {
         },
     [NAME] =
         {
-            .kind = SEQUENCE,
-            .flags = DEFINITE_LENGTHS,
+            .kind = ZEQ_KIND_SEQUENCE,
+            .flags = ZEQ_TYPE_DEFINITE_LENGTHS,
             .name = "Name",
             .tags = TAGS(NAME),
             .valueSize = sizeof(Name),
@@ -124,7 +121,7 @@ static const TypeRecord types[TYPE_COUNT] = {
         },
     [NAME_OF_SPOUSE] =
         {
-            .kind = SEQUENCE,
+            .kind = ZEQ_KIND_SEQUENCE,
             .name = "Name",
             .tags = TAGS(NAME_OF_SPOUSE),
             .valueSize = sizeof(Name),
@@ -133,7 +130,7 @@ static const TypeRecord types[TYPE_COUNT] = {
         },
     [EMPLOYEE_NUMBER] =
         {
-            .kind = INTEGER,
+            .kind = ZEQ_KIND_INTEGER,
             .name = "EmployeeNumber",
             .tags = TAGS(EMPLOYEE_NUMBER),
             .valueSize = sizeof(int32_t),
@@ -141,8 +138,8 @@ static const TypeRecord types[TYPE_COUNT] = {
         },
     [VISIBLE_STRING] =
         {
-            .kind = TEXT,
-            .flags = BEHIND_POINTER | NO_OWN_NAME,
+            .kind = ZEQ_KIND_CHARS_TERMINATED,
+            .flags = ZEQ_TYPE_BEHIND_POINTER | ZEQ_TYPE_NO_OWN_NAME,
             .tags = TAGS(VISIBLE_STRING),
             .universalTag = 26,
             .first = VISIBLE_CHARACTERS,
@@ -150,8 +147,8 @@ static const TypeRecord types[TYPE_COUNT] = {
         },
     [TITLE] =
         {
-            .kind = TEXT,
-            .flags = BEHIND_POINTER | NO_OWN_NAME,
+            .kind = ZEQ_KIND_CHARS_TERMINATED,
+            .flags = ZEQ_TYPE_BEHIND_POINTER | ZEQ_TYPE_NO_OWN_NAME,
             .tags = TAGS(TITLE),
             .universalTag = 26,
             .first = VISIBLE_CHARACTERS,
@@ -159,8 +156,8 @@ static const TypeRecord types[TYPE_COUNT] = {
         },
     [DATE_OF_HIRE] =
         {
-            .kind = TEXT,
-            .flags = BEHIND_POINTER,
+            .kind = ZEQ_KIND_CHARS_TERMINATED,
+            .flags = ZEQ_TYPE_BEHIND_POINTER,
             .name = "Date",
             .tags = TAGS(DATE_OF_HIRE),
             .universalTag = 26,
@@ -169,8 +166,8 @@ static const TypeRecord types[TYPE_COUNT] = {
         },
     [DATE_OF_BIRTH] =
         {
-            .kind = TEXT,
-            .flags = BEHIND_POINTER,
+            .kind = ZEQ_KIND_CHARS_TERMINATED,
+            .flags = ZEQ_TYPE_BEHIND_POINTER,
             .name = "Date",
             .tags = TAGS(DATE_OF_BIRTH),
             .universalTag = 26,
@@ -193,8 +190,8 @@ static void link_library(ZeqGlobal *world) {
 
 ControlTable personnelTable = {
     .initRoutine = link_library,
-    .layoutVersion = 15,
-    .flags = 0x0001, /* with names */
+    .layoutVersion = ZEQ_LAYOUT_VERSION,
+    .flags = ZEQ_TABLE_NAMES,
     .tagLookup = -1, /* no list of PDUs by tag */
     .pduMap = pdus,
     .pduCount = sizeof pdus / sizeof *pdus,

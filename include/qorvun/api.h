@@ -57,14 +57,6 @@ ZEQ_API void zeqterm(ZeqGlobal *world);
 
 /* ---- encoding and decoding ------------------------------------------------------------------- */
 
-/* Older form of decoding, BER, world optional. `message` has room for 512 characters, or is NULL. */
-ZEQ_API int decode(ZeqGlobal *world, int *pdunum, void **input, uint64_t *inputLength, void **value,
-                   uint64_t *valueLength, ControlTable *table, uint32_t flags, char *message);
-
-/* Older form of encoding, BER, world optional. `message` has room for 512 characters, or is NULL. */
-ZEQ_API int encode(ZeqGlobal *world, int pdunum, void *value, uint64_t *length, void **buffer,
-                   ControlTable *table, uint32_t flags, char *message);
-
 /* Converts an encoding of other rules to JSON. */
 ZEQ_API int zeqBinary2JSON(ZeqGlobal *world, int pdunum, uint32_t rules, DataBuffer *input,
                            DataBuffer *output);

@@ -9,6 +9,9 @@
 #include <stdint.h>
 #include <stdio.h>
 
+#include "qorvun/return_codes.h"
+#include "qorvun/table.h"
+
 #define ZEQ_API __attribute__((visibility("default")))
 
 #ifdef __cplusplus
@@ -36,18 +39,21 @@ typedef struct TypeRecord {
     uint64_t count;     /* components, alternatives, element size, or a packed layout */
     uint16_t fieldWidth;
     uint16_t dataOffset;
-    uint16_t flags;
+    uint16_t flags; /* ZEQ_TYPE_... */
     uint16_t first; /* first field, element type, named list, alphabet or PDU number, by kind */
-    uint32_t kind;
+    uint32_t kind;  /* TypeKind */
     uint16_t constraints;
 } TypeRecord;
 
+/* A component or alternative. The root components of a SET and the alternatives of a CHOICE stand in the
+ * canonical order of their tags (X.680 8.6), wherever they lie in the value: PER, OER and CER write and count
+ * them as the table has them. */
 typedef struct FieldRecord {
     uint64_t offset;
     uint16_t type;
     int16_t presence; /* index of the presence bit; negative: held by pointer, absent means NULL */
     uint16_t name;
-    uint8_t flags;
+    uint8_t flags; /* ZEQ_FIELD_... */
 } FieldRecord;
 
 /* An 8-octet cell that holds a number or an address. */
@@ -57,8 +63,8 @@ typedef union Slot {
 } Slot;
 
 typedef struct ConstraintRecord {
-    uint8_t op; /* 0 ends a list */
-    uint8_t kind;
+    uint8_t op;   /* ZEQ_OP_... */
+    uint8_t kind; /* ZEQ_CK_... */
     Slot operand;
 } ConstraintRecord;
 
@@ -89,7 +95,7 @@ struct ControlTable {
     void (*initRoutine)(ZeqGlobal *world);
     int64_t tagLookup; /* index of the table from outermost tags to PDU numbers; negative: none */
     uint16_t layoutVersion;
-    uint16_t flags;
+    uint16_t flags; /* ZEQ_TABLE_... */
     uint16_t pduCount;
     uint16_t typeCount;
     const uint16_t *pduMap;

@@ -1,5 +1,7 @@
 // Encoding and decoding as applications did it before there were worlds: everything comes as an argument, and
 // BER is always linked.
+#include "qorvun/older_calls.h"
+
 #include <cstring>
 
 #include "core/restore.h"

@@ -63,8 +63,6 @@ namespace {
 
 constexpr int kIncompatibleTable = 7, kNullFunction = 21, kLibraryNotLoaded = 97, kLibraryNotUnloaded = 98;
 
-constexpr uint16_t kLayoutVersion = 15;
-
 // Memory that lives as long as the world comes straight from the allocation functions, whatever pool is
 // active. A world begins with a cache line, or each call would pay for where the memory happens to lie.
 World* allocate_world(ZeqGlobal* record) {
@@ -98,10 +96,10 @@ void set_built_in_rules(World& world) {
     constexpr uint32_t ber = 1, per = 2, unalignedPer = 4, der = 8;
     const uint16_t flags = world.schema.table->flags;
     uint32_t rules = ber | per | unalignedPer | der;
-    if (flags & 0x0008) rules &= ~(ber | der);
-    if (flags & 0x0004) rules &= ~(per | unalignedPer);
-    if (flags & 0x0040) rules &= ~(ber | per);
-    if (flags & 0x0080) rules &= ~(ber | per | der);
+    if (flags & ZEQ_TABLE_NO_BER_DER) rules &= ~(ber | der);
+    if (flags & ZEQ_TABLE_NO_PER) rules &= ~(per | unalignedPer);
+    if (flags & ZEQ_TABLE_NO_BER_ALIGNED) rules &= ~(ber | per);
+    if (flags & ZEQ_TABLE_NO_BER_DER_ALIGNED) rules &= ~(ber | per | der);
     world.linkedRules = rules;
     world.linkedRulesMap = reinterpret_cast<const uint8_t*>(&world.linkedRules);
     world.linkedRulesCount = 4;
@@ -122,7 +120,7 @@ int zeqinit(ZeqGlobal* record, ControlTable* table) {
     zeqMinit(record);
 
     if (!table) return kNoControlTable;
-    if (table->layoutVersion != kLayoutVersion) return kIncompatibleTable;
+    if (table->layoutVersion != ZEQ_LAYOUT_VERSION) return kIncompatibleTable;
     if (!table->initRoutine) return kNullFunction;
     World* world = allocate_world(record);
     if (!world) return kOutOfMemory;
@@ -137,7 +135,8 @@ int zeqinit(ZeqGlobal* record, ControlTable* table) {
         return code;
     }
     choose_rules(*world);
-    if (!(table->flags & 0x0100) && linked_rules(*world) & find_rules(ZEQ_PER_ALIGNED)->builtFor)
+    if (!(table->flags & ZEQ_TABLE_NO_ALPHABET_INDEXES) &&
+        linked_rules(*world) & find_rules(ZEQ_PER_ALIGNED)->builtFor)
         build_alphabet_indexes(*table);
     return kSuccess;
 }

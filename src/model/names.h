@@ -24,8 +24,9 @@ inline const char* display_name(const TypeRecord& type) {
 
 // NULL for a component without a name.
 inline const char* component_name(const Schema& schema, const FieldRecord& field) {
-    return field.flags & 0x02 ? name_of(static_cast<const NameRecord*>(schema.slot(field.name).address))
-                              : nullptr;
+    return field.flags & ZEQ_FIELD_NAMED
+               ? name_of(static_cast<const NameRecord*>(schema.slot(field.name).address))
+               : nullptr;
 }
 
 }  // namespace qorvun

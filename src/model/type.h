@@ -29,11 +29,11 @@ struct Schema {
     const FieldRecord& field(unsigned index) const { return table->fields[index]; }
     const Slot& slot(unsigned index) const { return table->slots[index]; }
 
-    bool has_names() const { return table->flags & 0x0001; }
-    bool has_display_functions() const { return !(table->flags & 0x0002); }
-    bool relay_safe() const { return table->flags & 0x1000; }
-    bool has_constraints() const { return table->flags & 0x0010; }
-    bool has_open_types() const { return table->flags & 0x4010; }
+    bool has_names() const { return table->flags & ZEQ_TABLE_NAMES; }
+    bool has_display_functions() const { return !(table->flags & ZEQ_TABLE_NO_DISPLAY_FUNCTIONS); }
+    bool relay_safe() const { return table->flags & ZEQ_TABLE_RELAY_SAFE; }
+    bool has_constraints() const { return table->flags & ZEQ_TABLE_CONSTRAINTS; }
+    bool has_open_types() const { return table->flags & (ZEQ_TABLE_OPEN_TYPES | ZEQ_TABLE_CONSTRAINTS); }
 
     // Words of the extension parameters that lay out lists with a header.
     uint64_t list_count_offset() const { return extParms[5]; }
@@ -88,44 +88,44 @@ inline TypeRef Schema::type(unsigned index) const {
 // ---- type flags
 
 inline bool behind_pointer(const TypeRecord& type) {
-    return type.flags & 0x0001;
+    return type.flags & ZEQ_TYPE_BEHIND_POINTER;
 }
 inline bool refers_to_input(const TypeRecord& type) {
-    return type.flags & 0x0002;
+    return type.flags & ZEQ_TYPE_REFERS_TO_INPUT;
 }
 inline bool extensible(const TypeRecord& type) {
-    return type.flags & 0x0004;
+    return type.flags & ZEQ_TYPE_EXTENSIBLE;
 }
 inline bool written_backwards(const TypeRecord& type) {
-    return type.flags & 0x0008;
+    return type.flags & ZEQ_TYPE_DEFINITE_LENGTHS;
 }
 inline bool bounded(const TypeRecord& type) {
-    return type.flags & 0x0010;
+    return type.flags & ZEQ_TYPE_BOUNDED;
 }
 inline bool has_own_name(const TypeRecord& type) {
-    return type.name && !(type.flags & 0x0020);
+    return type.name && !(type.flags & ZEQ_TYPE_NO_OWN_NAME);
 }
 // A type of the application's specification keeps this apart from one that stands for itself, even when the
 // table was made without names.
 inline bool named_by_kind(const TypeRecord& type) {
-    return type.flags & 0x0020;
+    return type.flags & ZEQ_TYPE_NO_OWN_NAME;
 }
 inline bool constrained(const TypeRecord& type) {
-    return type.flags & 0x0040;
+    return type.flags & ZEQ_TYPE_CONSTRAINED;
 }
 inline bool has_lower_bound(const TypeRecord& type) {
-    return type.flags & 0x0080;
+    return type.flags & ZEQ_TYPE_PER_BOUNDS;
 }
 // Components inside such a type are told apart, by component relation constraints, from those of its other
 // values.
 inline bool numbers_scope(const TypeRecord& type) {
-    return type.flags & 0x0300;
+    return type.flags & (ZEQ_TYPE_SCOPE | ZEQ_TYPE_SUBSCOPE);
 }
 inline bool has_additions(const TypeRecord& type) {
-    return type.flags & 0x0800;
+    return type.flags & ZEQ_TYPE_HAS_ADDITIONS;
 }
 inline bool keeps_set_order(const TypeRecord& type) {
-    return type.flags & 0x2000;
+    return type.flags & ZEQ_TYPE_SET_IN_ORDER;
 }
 
 // OBJECT IDENTIFIER and RELATIVE-OID contents lie in place, or behind a pointer when there is no bound.
@@ -152,31 +152,31 @@ inline bool linked(const TypeRecord& type) {
 // ---- field flags
 
 inline bool removed(const FieldRecord& field) {
-    return (field.flags & 0x05) == 0x04;
+    return (field.flags & ZEQ_FIELD_DEFAULT) == ZEQ_FIELD_REMOVED;
 }
 inline bool can_be_absent(const FieldRecord& field) {
-    return field.flags & 0x89;
+    return field.flags & (ZEQ_FIELD_OPTIONAL | ZEQ_FIELD_ADDITION | ZEQ_FIELD_IN_GROUP);
 }
 inline bool has_default(const FieldRecord& field) {
-    return (field.flags & 0x05) == 0x05;
+    return (field.flags & ZEQ_FIELD_DEFAULT) == ZEQ_FIELD_DEFAULT;
 }
 inline bool optional_or_default(const FieldRecord& field) {
-    return field.flags & 0x05;
+    return field.flags & ZEQ_FIELD_DEFAULT;
 }
 inline bool referenced(const FieldRecord& field) {
-    return field.flags & 0x10;
+    return field.flags & ZEQ_FIELD_REFERENCED;
 }
 inline bool unique(const FieldRecord& field) {
-    return (field.flags & 0x41) == 0x40;
+    return (field.flags & (ZEQ_FIELD_UNIQUE | ZEQ_FIELD_OPTIONAL)) == ZEQ_FIELD_UNIQUE;
 }
 inline bool extension_addition(const FieldRecord& field) {
-    return field.flags & 0x88;
+    return field.flags & (ZEQ_FIELD_ADDITION | ZEQ_FIELD_IN_GROUP);
 }
 inline bool in_addition_group(const FieldRecord& field) {
-    return field.flags & 0x80;
+    return field.flags & ZEQ_FIELD_IN_GROUP;
 }
 inline bool mandatory_in_root(const FieldRecord& field) {
-    return !(field.flags & 0x8D);
+    return !(field.flags & (ZEQ_FIELD_DEFAULT | ZEQ_FIELD_ADDITION | ZEQ_FIELD_IN_GROUP));
 }
 
 }  // namespace qorvun

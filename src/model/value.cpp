@@ -118,7 +118,7 @@ uint64_t Elements::count() const {
 
 ValueRef default_of(const Schema& schema, const FieldRecord& field) {
     const TypeRef type = schema.type(field.type);
-    const Slot& slot = schema.slot(field.name + (field.flags & 0x02 ? 1 : 0));
+    const Slot& slot = schema.slot(field.name + (field.flags & ZEQ_FIELD_NAMED ? 1 : 0));
     const Family family = type.family();
     const bool slotIsPlace =
         behind_pointer(type.record()) ||
@@ -141,7 +141,7 @@ const FieldRecord* find_relay_holder(const TypeRef& type) {
     if (!extensible(type.record())) return nullptr;
     const auto fields = type.fields();
     for (size_t i = fields.size(); i-- > 0;)
-        if (fields[i].flags & 0x08) return &fields[i];
+        if (fields[i].flags & ZEQ_FIELD_ADDITION) return &fields[i];
     return nullptr;
 }
 

@@ -1,3 +1,5 @@
+#include "qorvun/older_calls.h"
+
 #include <gtest/gtest.h>
 
 #include "support/test_world.h"
@@ -55,7 +57,7 @@ TEST(OlderCalls, TakeAnotherTableEachTime) {
         std::vector<Member> components;
         for (unsigned i = 0; i < kCount; ++i)
             components.push_back({"c" + std::to_string(i), integer().implicit((firstTag + i) % kCount)});
-        return set("Large", components);
+        return set("Large", components).in_stated_order();
     };
     Table tables[] = {Table({large(0)}), Table({large(1)})};
     std::vector<uint8_t> encoding = {0x31, 3 * kCount};

@@ -90,7 +90,7 @@ TEST(BerDecodeComponents, Sets) {
         set("Rec", {{"a", integer()}, {"x", boolean(), addition}, {"y", null(), addition}}).extensible();
     expect_decoded({
         {rec, "31 06 02 01 05 04 01 41", "{a 5, b '41'H}"},
-        {rec, "31 09 01 01 00 04 01 41 02 01 05", "{a 5, b '41'H, c FALSE}"},
+        {rec, "31 09 01 01 00 04 01 41 02 01 05", "{c FALSE, a 5, b '41'H}"},
         {rec, "31 06 02 01 05 02 01 05", "D0048E: Field repeated: \"a\""},
         {rec, "31 03 04 01 41", "D0049E: Field omitted: \"a\""},
         {rec, "31 05 02 01 05 05 00", "D0047E"},
@@ -120,7 +120,7 @@ TEST(BerDecodeComponents, ManyComponents) {
     const auto tag_of = [](int i) { return 7 * i % kMany; };
     for (int i = 0; i < kMany; ++i)
         members.emplace_back("m" + std::to_string(i), integer().implicit(tag_of(i)));
-    const Type all = set("All", members);
+    const Type all = set("All", members).in_stated_order();
     members.emplace_back("in", choice("In", {{"b", boolean()}, {"n", null()}}));
     members.emplace_back("other", any());
     const Type one = choice("One", members);

@@ -88,10 +88,11 @@ INSTANTIATE_TEST_SUITE_P(
         Case{"SET OF under BER", set_of(integer()), "{256, 1, 2}", "31 0A 02 02 01 00 02 01 01 02 01 02",
              ZEQ_BER, DEFINITE},
         Case{"SEQUENCE OF", kNumbers, "{256, 1}", "30 07 02 02 01 00 02 01 01"},
-        Case{"SET under DER", set("S", {{"a", integer().implicit(2)}, {"b", kNumbers.implicit(0)}}),
+        Case{"SET under DER",
+             set("S", {{"a", integer().implicit(2)}, {"b", kNumbers.implicit(0)}}).in_stated_order(),
              "{a 1, b {}}", "31 05 A0 00 82 01 01"},
         Case{"SET under CER", set("S", {{"a", integer().implicit(2)}, {"b", kNumbers.implicit(0)}}),
-             "{a 1, b {}}", "31 80 82 01 01 A0 80 00 00 00 00", ZEQ_CER}));
+             "{a 1, b {}}", "31 80 A0 80 00 00 82 01 01 00 00", ZEQ_CER}));
 
 const Type kNamedBits = bits({{"first", 0}, {"second", 1}});
 const Type kDefaults = sequence("D", {{"a", integer(), default_("5")}, {"b", boolean()}});

@@ -20,7 +20,7 @@ inline const Type kRecord =
                             {"children", sequence_of(kChild).implicit(3), default_("{}")}})
         .implicit(0, TagClass::Application);
 inline constexpr char kRecordValue[] =
-    "{name {givenName \"John\", initial \"P\", familyName \"Smith\"}, title \"Director\", number 51, "
+    "{name {givenName \"John\", initial \"P\", familyName \"Smith\"}, number 51, title \"Director\", "
     "dateOfHire \"19710917\", nameOfSpouse {givenName \"Mary\", initial \"T\", familyName \"Smith\"}, "
     "children {{name {givenName \"Ralph\", initial \"T\", familyName \"Smith\"}, dateOfBirth \"19571111\"}, "
     "{name {givenName \"Susan\", initial \"B\", familyName \"Jones\"}, dateOfBirth \"19590717\"}}}";

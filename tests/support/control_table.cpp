@@ -154,7 +154,7 @@ private:
                 ? layout.structure(spec)
                 : Structure{.width = spec.width, .dataOffset = layout.data_offset(spec)};
         TypeRecord r{};
-        r.tags = add_tags(tags_of(spec));
+        r.tags = add_tags(types.tags_of(spec));
         r.universalTag = spec.universalTag;
         r.name = spec.name.empty() ? nullptr : keep(spec.name);
         r.valueSize = layout.value(spec).size;
@@ -278,7 +278,7 @@ private:
         if (spec.kind == Kind::Choice) {
             std::vector<std::pair<uint16_t, uint16_t>> alternatives;
             for (size_t i = 0; i < components.size(); ++i)
-                for (const uint16_t tag : first_tags(components[i].type))
+                for (const uint16_t tag : types.first_tags(components[i].type))
                     alternatives.emplace_back(tag, static_cast<uint16_t>(i + 1));
             r.universalTag = add_tag_lookup(std::move(alternatives));
         }
@@ -333,15 +333,6 @@ private:
 
     // ---- tags
 
-    std::vector<uint16_t> tags_of(const TypeSpec& spec) const {
-        std::vector<uint16_t> tags = spec.tags;
-        if (spec.kind == Kind::OpenTypeFixed || spec.kind == Kind::OpenTypeFixedExtra) {
-            const std::vector<uint16_t> contained = tags_of(types[spec.inner.front()]);
-            tags.insert(tags.end(), contained.begin() + (spec.replacesTag ? 1 : 0), contained.end());
-        }
-        return tags;
-    }
-
     uint64_t add_tags(const std::vector<uint16_t>& tags) {
         if (tags.empty()) return 0;
         const uint64_t index = t.tagTable_.size();
@@ -365,7 +356,7 @@ private:
     uint64_t add_component_tags(const std::vector<Member>& components, unsigned extensionStart) {
         const uint64_t index = t.componentTags_.size();
         for (const Member& component : components) {
-            const std::vector<uint16_t> tags = first_tags(component.type);
+            const std::vector<uint16_t> tags = types.first_tags(component.type);
             t.componentTags_.push_back(tags.size() == 1 ? tags.front() : 0);
         }
         t.componentTags_.push_back(static_cast<uint16_t>(extensionStart));
@@ -375,19 +366,9 @@ private:
     uint64_t pdu_lookup() {
         std::vector<std::pair<uint16_t, uint16_t>> pairs;
         for (size_t i = 0; i < types.pdus().size(); ++i)
-            for (const uint16_t tag : first_tags(types.pdus()[i]))
+            for (const uint16_t tag : types.first_tags(types.pdus()[i]))
                 pairs.emplace_back(tag, static_cast<uint16_t>(i + 1));
         return add_tag_lookup(std::move(pairs));
-    }
-
-    std::vector<uint16_t> first_tags(const Type& type) {
-        const TypeSpec& spec = types[type];
-        std::vector<uint16_t> tags = tags_of(spec);
-        if (!tags.empty()) return {tags.front()};
-        if (spec.kind == Kind::Choice)
-            for (const Member& alternative : spec.components)
-                for (const uint16_t tag : first_tags(alternative.type)) tags.push_back(tag);
-        return tags;
     }
 
     // ---- constraints

@@ -1,6 +1,8 @@
 #include "support/type_set.h"
 
 #include <algorithm>
+#include <climits>
+#include <functional>
 #include <stdexcept>
 
 namespace qorvun::test {
@@ -35,7 +37,7 @@ void TypeSet::visit(const Type& type) {
 
     const TypeSpec& spec = (*this)[type];
     if (!spec.name.empty()) named_.emplace(spec.name, type);
-    for (const Member& component : components(spec)) visit(component.type);
+    for (const Member& component : stated_components(spec)) visit(component.type);
     for (const Type& inner : spec.inner) {
         const bool isContents = &inner == &spec.inner.back() &&
                                 traits_of(spec.kind).family != Family::SetOf &&
@@ -84,7 +86,38 @@ unsigned TypeSet::pdu(const Type& type) const {
     throw std::invalid_argument("not a PDU of this table: " + type.form());
 }
 
+std::vector<uint16_t> TypeSet::tags_of(const TypeSpec& spec) const {
+    std::vector<uint16_t> tags = spec.tags;
+    if (is_fixed_open_type(spec.kind)) {
+        const std::vector<uint16_t> contained = tags_of((*this)[spec.inner.front()]);
+        tags.insert(tags.end(), contained.begin() + (spec.replacesTag ? 1 : 0), contained.end());
+    }
+    return tags;
+}
+
+std::vector<uint16_t> TypeSet::first_tags(const Type& type) const {
+    const TypeSpec& spec = (*this)[type];
+    std::vector<uint16_t> tags = tags_of(spec);
+    if (!tags.empty()) return {tags.front()};
+    if (spec.kind == Kind::Choice)
+        for (const Member& alternative : spec.components)
+            for (const uint16_t tag : first_tags(alternative.type)) tags.push_back(tag);
+    return tags;
+}
+
+// An untagged CHOICE counts by its smallest tag (X.691 21.1); what has no tag at all comes last.
 std::vector<Member> TypeSet::components(const TypeSpec& spec) const {
+    std::vector<Member> all = stated_components(spec);
+    if (spec.kind != Kind::Set || spec.inStatedOrder) return all;
+    const auto additions = std::ranges::stable_partition(all, std::not_fn(is_addition));
+    std::ranges::stable_sort(all.begin(), additions.begin(), {}, [this](const Member& component) {
+        const std::vector<uint16_t> tags = first_tags(component.type);
+        return tags.empty() ? UINT_MAX : std::ranges::min(tags);
+    });
+    return all;
+}
+
+std::vector<Member> TypeSet::stated_components(const TypeSpec& spec) const {
     std::vector<Member> all = spec.components;
     if (!relaySafe_ || !spec.isExtensible) return all;
     if (spec.kind == Kind::Choice) {

@@ -19,10 +19,15 @@ public:
     unsigned pdu(const Type& type) const;
     // The type itself, or what a reference stands for.
     const TypeSpec& operator[](const Type& type) const;
-    // With the holder of unknown extensions, if the table has them.
+    // As the table lists them: with the holder of unknown extensions, if it has those; the root of a SET in
+    // the order of its tags.
     std::vector<Member> components(const TypeSpec& spec) const;
 
+    std::vector<uint16_t> tags_of(const TypeSpec& spec) const;  // outermost first
+    std::vector<uint16_t> first_tags(const Type& type) const;   // that a value can begin with
+
 private:
+    std::vector<Member> stated_components(const TypeSpec& spec) const;
     void visit(const Type& type);
     void visit_pdu(const Type& type);
     void number(const Type& type);

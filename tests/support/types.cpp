@@ -181,6 +181,10 @@ Type Type::automatic_tags() const {
     });
 }
 
+Type Type::in_stated_order() const {
+    return with([](TypeSpec& s) { s.inStatedOrder = true; });
+}
+
 Type Type::range(int64_t lower, int64_t upper) const {
     return with([&](TypeSpec& s) {
         s.range = Bounds{static_cast<uint64_t>(lower), static_cast<uint64_t>(upper)};

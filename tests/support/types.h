@@ -57,7 +57,8 @@ public:
     Type named(std::string name) const;  // flags of a name record may stand before the text
     Type tagged(unsigned number, TagClass tagClass = TagClass::Context) const;  // EXPLICIT
     Type implicit(unsigned number, TagClass tagClass = TagClass::Context) const;
-    Type automatic_tags() const;  // IMPLICIT tags 0, 1, ... for the components
+    Type automatic_tags() const;   // IMPLICIT tags 0, 1, ... for the components
+    Type in_stated_order() const;  // of a SET, whose table has the order of the tags otherwise
 
     // Constraints, for the encoding rules and for the constraint checker.
     Type range(int64_t lower, int64_t upper) const;
@@ -263,6 +264,7 @@ struct TypeSpec {
     uint16_t timeParts = 0;
     unsigned fractionDigits = 0;
     bool packed = false;
+    bool inStatedOrder = false;
     bool replacesTag = false;
     std::optional<Relation> relation;
     bool isPointer = false;
