@@ -2,24 +2,16 @@
 
 namespace qorvun {
 
-namespace {
-
-uint64_t octets_of(uint64_t units, uint8_t unit) {
-    return unit ? units * unit : units / 8 + (units % 8 != 0);
-}
-
-}  // namespace
-
 uint8_t* new_string_in_any_form(World& world, const ValueSlot& slot, uint64_t units) {
     const TypeRecord& type = slot.type.record();
     const KindTraits& traits = slot.type.traits();
-    const uint64_t octets = octets_of(units, traits.unit);
+    const uint64_t octets = octet_count_of(units, traits.unit);
     switch (traits.storage) {
         case Storage::Native:
         case Storage::Fixed: {
             uint8_t* place = new_value(world, slot).place;
             const uint64_t size =
-                traits.storage == Storage::Native ? type.valueSize : octets_of(type.bound, traits.unit);
+                traits.storage == Storage::Native ? type.valueSize : octet_count_of(type.bound, traits.unit);
             if (size > octets)
                 memset(place + octets, traits.family == Family::CharString ? ' ' : 0, size - octets);
             return place;
@@ -38,13 +30,8 @@ uint8_t* new_string_in_any_form(World& world, const ValueSlot& slot, uint64_t un
                 return value.data();
             }
             [[fallthrough]];
-        default: {
-            const ValueRef value = new_value(world, slot);
-            zeq_set_uint(world, value.place, type.fieldWidth, units);
-            auto* contents = octets ? static_cast<uint8_t*>(decoded_room(world, octets)) : nullptr;
-            store(value.data(), contents);
-            return contents;
-        }
+        default:
+            return new_counted(world, type, new_value(world, slot).place, units, octets);
     }
 }
 
@@ -55,7 +42,7 @@ void StringSink::begin_list() {
 
 uint8_t* StringSink::add_segment(uint64_t units) {
     const TypeRef& type = slot_.type;
-    const uint64_t octets = octets_of(units, type.traits().unit);
+    const uint64_t octets = octet_count_of(units, type.traits().unit);
     const Storage storage = traits_of(type.traits().segment).storage;
     const unsigned links = link_size(type);
     const uint64_t inNode = storage == Storage::Inline       ? octets

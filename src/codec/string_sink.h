@@ -5,29 +5,39 @@
 
 namespace qorvun {
 
-// The two forms that most messages consist of: text that ends with NUL, behind a pointer...
+// The forms that most messages consist of: text that ends with NUL, behind a pointer...
 inline uint8_t* new_text(World& world, uint8_t* place, uint64_t octets) {
     auto* const text = static_cast<uint8_t*>(decoded_room(world, octets + 1));
     store(place, text);
     text[octets] = 0;
     return text;
 }
-// ... and octets, at least one, behind their length and a pointer.
-inline uint8_t* new_octets(World& world, const TypeRecord& type, uint8_t* place, uint64_t count) {
-    auto* const octets = static_cast<uint8_t*>(decoded_room(world, count));
+// ... and octets, characters or bits behind their count and a pointer.
+inline uint8_t* new_counted(World& world, const TypeRecord& type, uint8_t* place, uint64_t count,
+                            uint64_t octets) {
+    auto* const contents = octets ? static_cast<uint8_t*>(decoded_room(world, octets)) : nullptr;
     zeq_set_uint(world, place, type.fieldWidth, count);
-    store(place + type.dataOffset, octets);
-    return octets;
+    store(place + type.dataOffset, contents);
+    return contents;
+}
+inline uint8_t* new_octets(World& world, const TypeRecord& type, uint8_t* place, uint64_t count) {
+    return new_counted(world, type, place, count, count);
 }
 
 // The room for the octets of a string that is held in one piece; length field, padding, terminator and memory
 // are taken care of. What exceeds size_limit() is the caller's to refuse or to cut, before.
 uint8_t* new_string_in_any_form(World& world, const ValueSlot& slot, uint64_t units);
 inline uint8_t* new_string(World& world, const ValueSlot& slot, uint64_t units) {
-    const Kind kind = slot.type.kind();
-    if (kind == Kind::CharsTerminated && slot.ownMemory) return new_text(world, slot.place, units);
-    if (kind == Kind::OctetsPointer && !slot.ownMemory && units)
-        return new_octets(world, slot.type.record(), slot.place, units);
+    const TypeRecord& type = slot.type.record();
+    const KindTraits& traits = slot.type.traits();
+    if (slot.ownMemory) {
+        if (traits.storage == Storage::Terminated) return new_text(world, slot.place, units);
+    } else if (traits.storage == Storage::Pointer) {
+        return new_counted(world, type, slot.place, units, octet_count_of(units, traits.unit));
+    } else if (traits.storage == Storage::Inline && traits.family != Family::EncodedOid) {
+        zeq_set_uint(world, slot.place, type.fieldWidth, units);
+        return slot.place + type.dataOffset;
+    }
     return new_string_in_any_form(world, slot, units);
 }
 

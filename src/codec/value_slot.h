@@ -43,18 +43,26 @@ inline ValueRef new_value(World& world, const ValueSlot& slot) {
 uint64_t room_to_allocate(World& world, const TypeRecord& type, uint64_t units, uint64_t unit);
 
 // Stores a count, length or selector; one that its field can't hold is reported.
-void set_uint_of_any_width(World& world, uint8_t* place, unsigned width, uint64_t value, Row row);
-inline void zeq_set_uint(World& world, uint8_t* place, unsigned width, uint64_t value,
-                         Row row = Row::SizeTooLong) {
-    if (width != 4 || value > UINT32_MAX) return set_uint_of_any_width(world, place, width, value, row);
-    store(place, static_cast<uint32_t>(value));
+[[gnu::cold]] void report_misfit(World& world, uint8_t* place, unsigned width, uint64_t value, Row row);
+
+template <class Field, class Number>
+inline bool store_if_fits(uint8_t* place, unsigned width, Number value) {
+    if (width != sizeof(Field) || static_cast<Field>(value) != value) return false;
+    store(place, static_cast<Field>(value));
+    return true;
 }
 
-void set_int_of_any_width(World& world, uint8_t* place, unsigned width, int64_t value, Row row);
+inline void zeq_set_uint(World& world, uint8_t* place, unsigned width, uint64_t value,
+                         Row row = Row::SizeTooLong) {
+    if (!store_if_fits<uint32_t>(place, width, value) && !store_if_fits<uint64_t>(place, width, value) &&
+        !store_if_fits<uint16_t>(place, width, value) && !store_if_fits<uint8_t>(place, width, value))
+        report_misfit(world, place, width, value, row);
+}
+
 inline void zeq_set_int(World& world, uint8_t* place, unsigned width, int64_t value, Row row) {
-    const auto narrow = static_cast<int32_t>(value);
-    if (width != 4 || narrow != value) return set_int_of_any_width(world, place, width, value, row);
-    store(place, narrow);
+    if (!store_if_fits<int32_t>(place, width, value) && !store_if_fits<int64_t>(place, width, value) &&
+        !store_if_fits<int16_t>(place, width, value) && !store_if_fits<int8_t>(place, width, value))
+        report_misfit(world, place, width, static_cast<uint64_t>(value), row);
 }
 
 }  // namespace qorvun

@@ -65,13 +65,16 @@ constexpr int kIncompatibleTable = 7, kNullFunction = 21, kLibraryNotLoaded = 97
 
 // Memory that lives as long as the world comes straight from the allocation functions, whatever pool is
 // active. A world begins with a cache line, or each call would pay for where the memory happens to lie.
-World* allocate_world(ZeqGlobal* record) {
-    constexpr size_t kCacheLine = 64;
-    size_t room = sizeof(World) + kCacheLine;
+// Behind it lies room for its first plans, so that with a small table no call leaves an allocation behind.
+World* allocate_world(ZeqGlobal* record, const ControlTable& table) {
+    constexpr size_t kCacheLine = 64, kWorld = (sizeof(World) + kCacheLine - 1) / kCacheLine * kCacheLine;
+    const size_t reserve = std::min<size_t>(4096 + 512 * table.typeCount, 64 * 1024);
+    size_t room = kWorld + reserve + kCacheLine;
     void* const memory = record->mallocFn(room);
     if (!memory) return nullptr;
     void* start = memory;
-    auto* world = new (std::align(kCacheLine, sizeof(World), start, room)) World();
+    auto* world = new (std::align(kCacheLine, kWorld + reserve, start, room)) World();
+    world->lasting = {.next = static_cast<uint8_t*>(start) + kWorld, .left = reserve};
     world->memory = memory;
     world->record = record;
     world->internalMalloc = record->mallocFn;
@@ -122,7 +125,7 @@ int zeqinit(ZeqGlobal* record, ControlTable* table) {
     if (!table) return kNoControlTable;
     if (table->layoutVersion != ZEQ_LAYOUT_VERSION) return kIncompatibleTable;
     if (!table->initRoutine) return kNullFunction;
-    World* world = allocate_world(record);
+    World* world = allocate_world(record, *table);
     if (!world) return kOutOfMemory;
     world->savedPrintFunction = record->printFunction;
     world->schema.table = record->controlTable = table;
@@ -168,7 +171,7 @@ int zeqDupWorld(ZeqGlobal* source, ZeqGlobal* destination) {
     World* const original = world_of(source);
     if (!original || !source->controlTable) return kNoControlTable;
 
-    World* world = allocate_world(destination);
+    World* world = allocate_world(destination, *source->controlTable);
     if (!world) return kOutOfMemory;
     static_cast<RuntimeContext&>(*world) = *original;
     static_cast<Links&>(*world) = *original;

@@ -11,10 +11,8 @@ StringView string_of_other_form(const ValueRef& value) {
                                           type.bound);
         case Storage::Fixed:
             return {value.place, type.bound, traits.unit};
-        case Storage::Terminated: {
-            const auto* text = reinterpret_cast<const char*>(value.place);
-            return {value.place, value.inParent ? strnlen(text, type.valueSize) : strlen(text), 1};
-        }
+        case Storage::Terminated:
+            return {value.place, strnlen(reinterpret_cast<const char*>(value.place), type.valueSize), 1};
         case Storage::Inline:
             if (traits.family != Family::EncodedOid || oid_in_place(type))
                 return {value.data(), value.count_field(), traits.unit};
@@ -65,7 +63,7 @@ uint64_t utf8_limit(const TypeRecord& type) {
     return terminated && type.bound ? type.bound - 1 : type.bound;
 }
 
-uint64_t size_limit(const ValueRef& value, bool checking) {
+uint64_t size_limit_of_any_form(const ValueRef& value, bool checking) {
     const TypeRecord& type = value.type.record();
     const KindTraits& traits = value.type.traits();
     const bool terminated = traits.storage == Storage::Terminated;
@@ -124,7 +122,8 @@ ValueRef default_of(const Schema& schema, const FieldRecord& field) {
         behind_pointer(type.record()) ||
         (linked(type.record()) &&
          (family == Family::SetOf || family == Family::SequenceOf || family == Family::Arcs));
-    const void* place = slotIsPlace ? &slot : slot.address;
+    // An empty slot stands for a list without nodes.
+    const void* place = slotIsPlace || (linked(type.record()) && !slot.address) ? &slot : slot.address;
     return {type, static_cast<uint8_t*>(const_cast<void*>(place)), false};
 }
 

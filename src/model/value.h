@@ -30,6 +30,11 @@ struct ValueRef {
 
 // ---- strings --------------------------------------------------------------------------------------------
 
+// The octets that so many characters of `unit` octets take; unit 0: bits.
+constexpr uint64_t octet_count_of(uint64_t count, unsigned unit) {
+    return unit ? count * unit : count / 8 + (count % 8 != 0);
+}
+
 // One run of octets, characters or bits.
 class StringView {
 public:
@@ -45,7 +50,7 @@ public:
     }
 
     const uint8_t* octets() const { return inInteger_ ? reinterpret_cast<const uint8_t*>(&bits_) : octets_; }
-    uint64_t octet_count() const { return unit ? count * unit : count / 8 + (count % 8 != 0); }
+    uint64_t octet_count() const { return octet_count_of(count, unit); }
 
 private:
     const uint8_t* octets_;
@@ -57,14 +62,16 @@ public:
     uint8_t unit;    // octets of one character; 0: bits
 };
 
-// Of all forms but the most common one, a count and a pointer.
+// Of all forms but the most common ones.
 StringView string_of_other_form(const ValueRef& value);
 
 // The contents of a string in one piece: every form but the segmented ones.
 inline StringView string_of(const ValueRef& value) {
     const KindTraits& traits = value.type.traits();
-    if (traits.storage != Storage::Pointer) return string_of_other_form(value);
-    return {value.data_pointer(), value.count_field(), traits.unit};
+    if (traits.storage == Storage::Pointer) return {value.data_pointer(), value.count_field(), traits.unit};
+    if (traits.storage == Storage::Terminated && !value.inParent)
+        return {value.place, strlen(reinterpret_cast<const char*>(value.place)), 1};
+    return string_of_other_form(value);
 }
 
 // Octets that the link words of a list node take.
@@ -117,7 +124,14 @@ private:
 // How many bits, octets, characters, arcs or elements a value may hold; kNone: any number. In its parent's
 // record a value never exceeds its place, whatever the flags say. Elsewhere the type's bound limits it only
 // while the call checks constraints.
-uint64_t size_limit(const ValueRef& value, bool checking);
+uint64_t size_limit_of_any_form(const ValueRef& value, bool checking);
+inline uint64_t size_limit(const ValueRef& value, bool checking) {
+    const Storage storage = value.type.traits().storage;
+    const bool hasRoomOfItsOwn =
+        storage == Storage::Pointer || (storage == Storage::Terminated && !value.inParent);
+    if (hasRoomOfItsOwn && !(checking && bounded(value.type.record()))) return kNone;
+    return size_limit_of_any_form(value, checking);
+}
 
 // The size of a UTF8String is that of its characters (X.680 51.5), so size_limit() tells only what has room
 // in place. This many characters there may be while the call checks constraints.

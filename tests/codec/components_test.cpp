@@ -50,6 +50,14 @@ TEST(DefaultValues, FillAbsentComponentsInEveryForm) {
         }
 }
 
+TEST(DefaultValues, AnEmptySlotIsAStringWithoutSegments) {
+    const Type holder = sequence("Holder", {{"field", octets(Store::Linked), default_("'41'H")}});
+    TestWorld world({holder}, {.links = {zeqLinkBer}});
+    const_cast<Slot&>(world.core().schema.slot(world.type(holder).fields()[0].name + 1)).address = nullptr;
+    world.decode(holder, "30 00");
+    EXPECT_EQ(world.code(), 0);
+}
+
 TEST(DefaultValues, CanonicalPerRefusesOneThatWasSent) {
     const Type holder = sequence("Holder", {{"field", integer(), default_("5")}});
     TestWorld world({holder});

@@ -546,9 +546,10 @@ void Table::add_values() {
         if (defaults_[i].empty()) continue;
         const TypeRef type = world.type(fields_[i].type);
         Slot& slot = slots_[fields_[i].name + (fields_[i].flags & 0x02 ? 1 : 0)];
-        slot.address = nullptr;
+        slot.number = 1;  // not empty
         const bool slotIsPlace =
             default_of(world.schema, fields_[i]).place == reinterpret_cast<uint8_t*>(&slot);
+        slot.address = nullptr;
         if (!slotIsPlace) slot.address = room(type->valueSize);
         build(type, default_of(world.schema, fields_[i]).place, defaults_[i]);
     }

@@ -8,10 +8,6 @@
 
 namespace qorvun {
 
-void free_call(World& world, void* address) {
-    zeqFree(world.record, address);
-}
-
 void restore_memory_hooks(World& world) {
     if (!world.activeMemoryHandle) return;
     world.activeMemoryHandle = nullptr;

@@ -27,7 +27,10 @@ inline void* mallocCall(World& world, uint64_t size) {
     if (!memory) fail(world, Row::OutOfMemory, size);
     return memory;
 }
-void free_call(World& world, void* address);
+inline void free_call(World& world, void* address) {
+    ZeqGlobal* const record = world.record;
+    record->freeMemory == zeqUserFree ? record->freeFn(address) : zeqFree(record, address);
+}
 
 // Ends the use of a memory pool: the hooks that it replaced are in force again.
 void restore_memory_hooks(World& world);

@@ -1,10 +1,12 @@
-// One recursive walk over the views of a value: what lies inside goes first, then the piece that held it.
+// A release follows a plan for each type that lists the places that can hold memory, so it never looks at a
+// number, or at the elements of a list of numbers. What lies inside goes first, then the piece that held it.
 #include "core/memory/release.h"
 
 #include "core/call.h"
 #include "core/errors/return_codes.h"
-#include "core/memory/memory.h"
-#include "model/value.h"
+#include "core/memory/holdings.h"
+#include "core/plans.h"
+#include "core/restore.h"
 #include "qorvun/variables.h"
 
 namespace qorvun {
@@ -15,7 +17,8 @@ namespace {
 bool held_as_encoded(const TypeRef& type) {
     if (type.family() == Family::OpenType)
         return type.kind() == Kind::OpenType || !replaces_tag(type.record());
-    return type.traits().storage == Storage::Pointer && type.traits().unit <= 1;
+    const KindTraits& traits = type.traits();
+    return traits.storage == Storage::Pointer && traits.unit <= 1 && traits.family != Family::Arcs;
 }
 
 }  // namespace
@@ -42,18 +45,39 @@ bool octets_in_input(const World& world, const TypeRef& type) {
 
 namespace {
 
+struct ReleasePlan {
+    const Holding* first = nullptr;
+    uint32_t count = 0;
+    bool isKnown = false;
+};
+
+// A release is how an application gets memory back, so it cannot fail for the lack of it: where there is no
+// room for a plan, it goes without.
+template <class Take>
+auto if_memory_allows(World& world, Take take) -> decltype(take()) {
+    const Restore routine(world.mode.errorRoutine);
+    world.mode.errorRoutine = raise_quietly;
+    try {
+        return take();
+    } catch (const Raised&) {
+        return nullptr;
+    }
+}
+
 // Every step answers whether the kinds it met are known; after an unknown one the rest stays allocated.
 class Release {
 public:
     explicit Release(World& world)
         : world_(world),
+          schema_(world.schema),
+          plans_(if_memory_allows(world, [&] { return plans_of<ReleasePlan>(world); })),
           rules_(world.record->encodingRules),
           keepsPieces_(world.record->decodingFlags & OBJECT_HANDLE) {}
 
     // The value of a PDU, its outermost block included.
-    bool pdu(const TypeRef& type, void* block) {
+    bool pdu(const TypeRef& type, uint8_t* block) {
         outermost_ = world_.record->decodingFlags & IGNORE_PDU_TAG ? &type.record() : nullptr;
-        return in_block({type, static_cast<uint8_t*>(block)});
+        return in_block(type, block);
     }
 
 private:
@@ -66,95 +90,118 @@ private:
         if (alwaysCopied || !octets_in_input(world_, type)) free_piece(octets);
     }
 
-    bool in_block(const ValueRef& value) {
-        if (!value.place) return true;
-        if (!held(value)) return false;
-        free_piece(value.place);
+    bool in_block(const TypeRef& type, uint8_t* block) {
+        if (!block) return true;
+        if (!held(type.index(), block)) return false;
+        free_piece(block);
         return true;
     }
 
     // A value where its parent holds it.
-    bool held(const ValueRef& value) {
-        if (!behind_pointer(value.type.record())) return contents(value);
-        const ValueRef target = value.follow();
-        if (!target.place) return true;
-        if (!contents(target)) return false;
-        free_piece(target.place);
+    bool held(unsigned type, uint8_t* place) {
+        return behind_pointer(schema_.table->types[type]) ? pointed_to(type, place) : contents(type, place);
+    }
+
+    bool pointed_to(unsigned type, uint8_t* place) {
+        auto* const value = load<uint8_t*>(place);
+        if (!value) return true;
+        if (!contents(type, value)) return false;
+        free_piece(value);
         return true;
     }
 
-    bool contents(const ValueRef& value) {
-        const KindTraits& traits = value.type.traits();
-        switch (traits.family) {
-            case Family::Components:
-                return components(value);
-            case Family::Choice: {
-                const Alternative alternative = selected(value);
-                return !alternative.number || removed(*alternative.field) || held(alternative.value);
-            }
-            case Family::SetOf:
-            case Family::SequenceOf:
-                return elements(value);
-            case Family::OpenType:
+    bool contents(unsigned type, uint8_t* value) {
+        if (!plans_ || !plans_[type].isKnown) [[unlikely]]
+            return without_plan(type, value);
+        return follow(plans_[type], value);
+    }
+
+    [[gnu::always_inline]] bool follow(const ReleasePlan plan, uint8_t* value) {
+        for (const Holding& holding : std::span(plan.first, plan.count))
+            if (!release(holding, value)) return false;
+        return true;
+    }
+
+    [[gnu::noinline]] bool without_plan(unsigned type, uint8_t* value) {
+        uint32_t count = 0;
+        list_holdings(schema_, type, [&](const Holding&) { ++count; });
+        const auto take_room = [&] {
+            return static_cast<Holding*>(lasting_room(world_, count * sizeof(Holding)));
+        };
+        if (Holding* next = plans_ ? if_memory_allows(world_, take_room) : nullptr) {
+            plans_[type] = {next, count, true};
+            list_holdings(schema_, type, [&](const Holding& holding) { *next++ = holding; });
+            return contents(type, value);
+        }
+        bool isKnown = true;
+        list_holdings(schema_, type,
+                      [&](const Holding& holding) { isKnown = isKnown && release(holding, value); });
+        return isKnown;
+    }
+
+    [[gnu::always_inline]] bool release(const Holding& holding, uint8_t* value) {
+        if (holding.isGuarded && !holding.is_own(value)) return true;
+        if (holding.form != Holding::Form::Piece) return release_parts(holding, value + holding.offset);
+        free_piece(load<void*>(value + holding.offset));
+        return true;
+    }
+
+    bool release_parts(const Holding& holding, uint8_t* place) {
+        using Form = Holding::Form;
+        const ValueRef value{schema_.type(holding.type), place};
+        switch (holding.form) {
+            case Form::Octets:
+                free_octets(value.type, load<void*>(place));
+                return true;
+            case Form::Pointer:
+                return pointed_to(holding.type, place);
+            case Form::Record:
+                return contents(holding.type, place);
+            case Form::Choice:
+                return alternative(value);
+            case Form::Array:
+                return array(value);
+            case Form::Nodes:
+                return nodes(value, [&](uint8_t* data) { return held(value.type->first, data); });
+            case Form::Segments:
+                return nodes(value, [&](uint8_t* data) {
+                    if (traits_of(value.type.traits().segment).storage == Storage::Pointer)
+                        free_piece(load<void*>(data));
+                    return true;
+                });
+            case Form::MixedReal:
+                if (value.count_field() == 1) free_piece(value.data_pointer());
+                return true;
+            case Form::OpenType:
                 return open_type(value);
-            case Family::Contained:
+            case Form::Contained:
                 return contained(value);
-            case Family::Real:
-                if (value.type.kind() == Kind::RealMixed && value.count_field() == 1)
-                    free_piece(value.data_pointer());
-                return true;
-            case Family::Unused:
-                if (value.type.kind() == Kind::InfoObject) return components(value);
-                return value.type.kind() == Kind::TypeField;
             default:
-                string(value);
-                return true;
+                return false;
         }
     }
 
-    void string(const ValueRef& value) {
-        const TypeRecord& type = value.type.record();
-        const KindTraits& traits = value.type.traits();
-        const bool pointedOid = traits.family == Family::EncodedOid && !oid_in_place(type);
-        if (linked(type)) {
-            const bool pointed = traits_of(traits.segment).storage == Storage::Pointer;
-            nodes(value, [&](uint8_t* node) {
-                if (pointed) free_octets(value.type, load<void*>(node + type.dataOffset));
-                return true;
-            });
-        } else if (traits.storage == Storage::Pointer || pointedOid) {
-            free_octets(value.type, value.data_pointer());
-        }
+    bool alternative(const ValueRef& choice) {
+        const uint64_t index = choice.count_field() - 1;
+        const std::span<const FieldRecord> fields = choice.type.fields();
+        return index >= fields.size() || removed(fields[index]) || held(fields[index].type, choice.data());
     }
 
-    bool components(const ValueRef& value) {
-        const bool isObject = value.type.kind() == Kind::InfoObject;
-        for (const Component component : Components(value)) {
-            const bool objectList =
-                component.value.type.kind() == Kind::InfoObject && in_addition_group(*component.field);
-            if (isObject && (component.field->flags & 0x08 || objectList)) continue;
-            if (component.present && !is_default_itself(component) && !held(component.value)) return false;
-        }
-        return true;
-    }
-
-    // Decoders let an absent component point to its DEFAULT in the control table.
-    bool is_default_itself(const Component& component) const {
-        const TypeRecord& type = component.value.type.record();
-        return has_default(*component.field) && (behind_pointer(type) || linked(type)) &&
-               load<void*>(component.value.place) ==
-                   load<void*>(default_of(world_.schema, *component.field).place);
-    }
-
-    bool elements(const ValueRef& list) {
-        const Storage storage = list.type.traits().storage;
-        if (storage != Storage::Inline && storage != Storage::Pointer) {
-            const TypeRef element = list.type.element();
-            return nodes(list, [&](uint8_t* node) { return held({element, node + list.type->dataOffset}); });
-        }
-        for (const ValueRef element : Elements(list))
-            if (!held(element)) return false;
-        if (storage == Storage::Pointer) free_piece(list.data_pointer());
+    bool array(const ValueRef& list) {
+        const bool isPointed = list.type.traits().storage == Storage::Pointer;
+        uint8_t* const first = isPointed ? list.data_pointer() : list.data();
+        if (!first) return true;
+        const unsigned type = list.type->first;
+        const uint64_t stride = list.type->count, count = list.count_field();
+        const bool inPlace = !behind_pointer(list.type.element().record());
+        uint64_t i = 0;
+        // The first one gives the elements their plan.
+        for (; i < count && !(inPlace && plans_ && plans_[type].isKnown); ++i)
+            if (!held(type, first + i * stride)) return false;
+        if (i < count && plans_[type].count)
+            for (const ReleasePlan plan = plans_[type]; i < count; ++i)
+                if (!follow(plan, first + i * stride)) return false;
+        if (isPointed) free_piece(first);
         return true;
     }
 
@@ -162,7 +209,7 @@ private:
     bool nodes(const ValueRef& list, Inside inside) {
         for (auto* node = load<uint8_t*>(list.place); node;) {
             auto* const next = load<uint8_t*>(node);
-            if (!inside(node)) return false;
+            if (!inside(node + list.type->dataOffset)) return false;
             free_piece(node);
             node = next;
         }
@@ -185,16 +232,18 @@ private:
 
     bool contained(const ValueRef& value) {
         const ContainedRef both(value);
-        if (!held(both.string())) return false;
+        if (!held(both.string().type.index(), both.string().place)) return false;
         if (!both.has_decoded()) return true;
         Release inner(*this);
         inner.contained_ = true;
         if (both.rules() != kNone) inner.rules_ = static_cast<uint32_t>(both.rules());
-        return inner.in_block({both.decoded_type(), *both.decoded_slot()});
+        return inner.in_block(both.decoded_type(), *both.decoded_slot());
     }
 
     World& world_;
-    uint32_t rules_;  // of the encoding that the value came from
+    const Schema& schema_;
+    ReleasePlan* const plans_;  // none: memory is short
+    uint32_t rules_;            // of the encoding that the value came from
     bool keepsPieces_;
     bool contained_ = false;                 // in another value's string, which doesn't outlive the decoding
     const TypeRecord* outermost_ = nullptr;  // always copied when its tag is ignored
@@ -212,5 +261,5 @@ int zeqFreePDU(ZeqGlobal* record, int pdunum, void* value) {
     World* world = world_of(record);
     const TypeRef type = world ? find_pdu(*world, pdunum) : TypeRef{};
     if (!type) return kBadPdu;
-    return Release(*world).pdu(type, value) ? 0 : kInternalError;
+    return Release(*world).pdu(type, static_cast<uint8_t*>(value)) ? 0 : kInternalError;
 }

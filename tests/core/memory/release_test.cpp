@@ -30,6 +30,7 @@ TEST(Release, TakesEveryPieceOfEveryStoredForm) {
         {every_form(real()), "1.5"},
         {{real(Store::Mixed)}, "\"1.5\""},
         {every_form(oid()), "{2 100 3}"},
+        {{oid(Store::Pointer).flags(0x0002)}, "{2 100 3}"},
         {every_form(any()), "'0500'H"},
         {every_form(sequence_of(inner)), "{{s '41'H}, {s '42'H, next {s '43'H}}, {s ''H}}"},
         {every_form(choice("Choice", {{"a", null()}, {"b", inner.pointer()}})), "b : {s '41'H}"},
@@ -45,6 +46,27 @@ TEST(Release, TakesEveryPieceOfEveryStoredForm) {
             EXPECT_EQ(left_behind(world, form, text), 0u);
             EXPECT_EQ(left_behind(world, parent, "{part " + std::string(text) + ", last '44'H}"), 0u);
         }
+}
+
+// Its plan is too large for the reserve that the world begins with.
+TEST(Release, NeedsNoMemoryItself) {
+    const Type pair = sequence("Pair", {{"s", octets()}, {"t", ia5(), optional}});
+    std::vector<Member> members;
+    std::string text;
+    for (int i = 0; i < 300; ++i) {
+        members.push_back({"m" + std::to_string(i), pair});
+        text += (i ? ", m" : "{m") + std::to_string(i) + " {s '41'H, t \"b\"}";
+    }
+    const Type large = sequence("Large", members);
+    TestWorld world({large});
+    const uint64_t before = CountingMemory::live();
+    void* const value = world.make(large, text + "}");
+    const uint64_t allocations = CountingMemory::allocations();
+    world.fail_allocation(1);
+    EXPECT_EQ(zeqFreePDU(world, 1, value), 0);
+    EXPECT_GT(CountingMemory::allocations(), allocations);
+    EXPECT_EQ(CountingMemory::live(), before);
+    EXPECT_EQ(world.message(), "");
 }
 
 TEST(Release, LeavesWhatBelongsToTheControlTable) {
@@ -118,9 +140,11 @@ TEST(Release, PassesOverAbsentAndUnknownParts) {
     EXPECT_EQ(zeqFreePDU(nullptr, 1, nullptr), 6);
     EXPECT_EQ(zeqFreePDU(world, 0, nullptr), 33);
     EXPECT_EQ(zeqFreePDU(world, 1, nullptr), 0);
-    value = world.make(rec, "{}");
-    const_cast<TypeRecord&>(world.type(rec).record()).kind = 52;
-    EXPECT_EQ(zeqFreePDU(world, 1, value), 18);
+
+    TestWorld other({rec});
+    value = other.make(rec, "{}");
+    const_cast<TypeRecord&>(other.type(rec).record()).kind = 52;
+    EXPECT_EQ(zeqFreePDU(other, 1, value), 18);
 }
 
 }  // namespace
