@@ -1,12 +1,64 @@
-#include "ber_by_hand.h"
+// BER for exactly two types, written straight down by hand: the yardstick for the library, which learns every
+// type from its table. Both check what they read and the room they write to, both hold a value alike, and
+// both hand over an encoding in memory of its own.
+#include <benchmark/benchmark.h>
 
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
 
-// ---- decoding ---------------------------------------------------------------------------------------------
+#include "measure.h"
+#include "qorvun/link.h"
 
+namespace qorvun::test {
 namespace {
+
+// ---- values, in both layouts ------------------------------------------------------------------------------
+
+template <class Count, class Element>
+struct Counted {
+    Count count;
+    Element* value;
+};
+
+struct TerminatedForms {
+    using Number = int32_t;
+    using Count = uint32_t;
+    using Text = char*;
+};
+struct CountedForms {
+    using Number = int64_t;
+    using Count = uint64_t;
+    using Text = Counted<Count, char>;
+};
+
+template <class Forms>
+struct Name {
+    typename Forms::Text givenName, initial, familyName;
+};
+template <class Forms>
+struct Child {
+    Name<Forms> name;
+    typename Forms::Text dateOfBirth;
+};
+template <class Forms>
+struct Record {
+    bool hasChildren;
+    Name<Forms> name;
+    typename Forms::Number number;
+    typename Forms::Text title, dateOfHire;
+    Name<Forms> nameOfSpouse;
+    Counted<typename Forms::Count, Child<Forms>> children;
+};
+template <class Forms>
+struct Item {
+    typename Forms::Number id;
+    Counted<typename Forms::Count, char> data;
+};
+template <class Forms>
+using List = Counted<typename Forms::Count, Item<Forms>>;
+
+// ---- decoding ---------------------------------------------------------------------------------------------
 
 // Enters a value with the given identifier; returns where it ends, or NULL.
 const uint8_t* enter(const uint8_t*& at, const uint8_t* end, uint8_t identifier) {
@@ -21,121 +73,140 @@ const uint8_t* enter(const uint8_t*& at, const uint8_t* end, uint8_t identifier)
     return length <= static_cast<size_t>(end - at) ? at + length : nullptr;
 }
 
-bool read_integer(const uint8_t*& at, const uint8_t* end, uint8_t identifier, int32_t& number) {
+template <class T>
+T* make(size_t count = 1) {
+    return static_cast<T*>(malloc(count * sizeof(T)));
+}
+
+template <std::integral Number>
+bool read(const uint8_t*& at, const uint8_t* end, uint8_t identifier, Number& number) {
     const uint8_t* const stop = enter(at, end, identifier);
-    if (!stop || stop == at || stop - at > 4) return false;
+    if (!stop || stop == at || static_cast<size_t>(stop - at) > sizeof number) return false;
     number = static_cast<int8_t>(*at++);
     while (at < stop) number = number * 256 + *at++;
     return true;
 }
 
-class Reader {
-public:
-    explicit Reader(Allocate allocate) : allocate_(allocate) {}
-
-    template <class T>
-    T* make(size_t count = 1) {
-        return static_cast<T*>(allocate_(count * sizeof(T)));
-    }
-
-    bool read_text(const uint8_t*& at, const uint8_t* end, uint8_t identifier, char*& text) {
-        const uint8_t* const stop = enter(at, end, identifier);
-        if (!stop) return false;
-        const auto size = static_cast<size_t>(stop - at);
-        text = make<char>(size + 1);
-        memcpy(text, at, size);
-        text[size] = 0;
-        at = stop;
-        return true;
-    }
-
-    // A text with an explicit tag.
-    bool read_text(const uint8_t*& at, const uint8_t* end, uint8_t outer, uint8_t identifier, char*& text) {
-        const uint8_t* const stop = enter(at, end, outer);
-        return stop && read_text(at, stop, identifier, text) && at == stop;
-    }
-
-    bool read_name(const uint8_t*& at, const uint8_t* end, Name& name) {
-        const uint8_t* const stop = enter(at, end, 0x61);
-        return stop && read_text(at, stop, 0x1A, name.givenName) && read_text(at, stop, 0x1A, name.initial) &&
-               read_text(at, stop, 0x1A, name.familyName) && at == stop;
-    }
-
-    bool read_child(const uint8_t*& at, const uint8_t* end, ChildInformation& child) {
-        const uint8_t* const stop = enter(at, end, 0x31);
-        return stop && read_name(at, stop, child.name) &&
-               read_text(at, stop, 0xA0, 0x43, child.dateOfBirth) && at == stop;
-    }
-
-    bool read_children(const uint8_t*& at, const uint8_t* end, Children& children) {
-        const uint8_t* const stop = enter(at, end, 0xA3);
-        if (!stop) return false;
-        children.count = 0;
-        for (const uint8_t* next = at; next < stop; ++children.count)
-            if (!(next = enter(next, stop, 0x31))) return false;
-        children.value = make<ChildInformation>(children.count);
-        for (uint32_t i = 0; i < children.count; ++i)
-            if (!read_child(at, stop, children.value[i])) return false;
-        return true;
-    }
-
-    bool read_record(const uint8_t* at, const uint8_t* end, PersonnelRecord& record) {
-        const uint8_t* const stop = enter(at, end, 0x60);
-        if (!stop || !read_name(at, stop, record.name) || !read_integer(at, stop, 0x42, record.number) ||
-            !read_text(at, stop, 0xA0, 0x1A, record.title) ||
-            !read_text(at, stop, 0xA1, 0x43, record.dateOfHire))
-            return false;
-        const uint8_t* const spouse = enter(at, stop, 0xA2);
-        if (!spouse || !read_name(at, spouse, record.nameOfSpouse) || at != spouse) return false;
-        record.present = at < stop ? CHILDREN_PRESENT : 0;
-        return !record.present || (read_children(at, stop, record.children) && at == stop);
-    }
-
-    bool read_item(const uint8_t*& at, const uint8_t* end, Item& item) {
-        const uint8_t* const stop = enter(at, end, 0x30);
-        if (!stop || !read_integer(at, stop, 0x02, item.id)) return false;
-        const uint8_t* const octets = enter(at, stop, 0x04);
-        if (!octets || octets != stop) return false;
-        item.data.length = static_cast<uint32_t>(octets - at);
-        item.data.value = make<uint8_t>(item.data.length);
-        memcpy(item.data.value, at, item.data.length);
-        at = stop;
-        return true;
-    }
-
-    bool read_list(const uint8_t* at, const uint8_t* end, List& list) {
-        const uint8_t* const stop = enter(at, end, 0x30);
-        if (!stop) return false;
-        list.count = 0;
-        for (const uint8_t* next = at; next < stop; ++list.count)
-            if (!(next = enter(next, stop, 0x30))) return false;
-        list.items = make<Item>(list.count);
-        for (uint32_t i = 0; i < list.count; ++i)
-            if (!read_item(at, stop, list.items[i])) return false;
-        return true;
-    }
-
-private:
-    Allocate allocate_;
-};
-
-}  // namespace
-
-void* decode_record_by_hand(const uint8_t* at, const uint8_t* end, Allocate allocate) {
-    Reader reader(allocate);
-    auto* const record = reader.make<PersonnelRecord>();
-    return reader.read_record(at, end, *record) ? record : nullptr;
+bool read(const uint8_t*& at, const uint8_t* end, uint8_t identifier, char*& text) {
+    const uint8_t* const stop = enter(at, end, identifier);
+    if (!stop) return false;
+    const auto size = static_cast<size_t>(stop - at);
+    text = make<char>(size + 1);
+    memcpy(text, at, size);
+    text[size] = 0;
+    at = stop;
+    return true;
 }
 
-void* decode_list_by_hand(const uint8_t* at, const uint8_t* end, Allocate allocate) {
-    Reader reader(allocate);
-    auto* const list = reader.make<List>();
-    return reader.read_list(at, end, *list) ? list : nullptr;
+template <class Count>
+bool read(const uint8_t*& at, const uint8_t* end, uint8_t identifier, Counted<Count, char>& octets) {
+    const uint8_t* const stop = enter(at, end, identifier);
+    if (!stop) return false;
+    octets.count = static_cast<Count>(stop - at);
+    octets.value = make<char>(octets.count);
+    memcpy(octets.value, at, octets.count);
+    at = stop;
+    return true;
+}
+
+template <class Forms>
+bool read(const uint8_t*& at, const uint8_t* end, uint8_t identifier, Name<Forms>& name) {
+    const uint8_t* const stop = enter(at, end, identifier);
+    return stop && read(at, stop, 0x1A, name.givenName) && read(at, stop, 0x1A, name.initial) &&
+           read(at, stop, 0x1A, name.familyName) && at == stop;
+}
+
+// A value with an explicit tag.
+template <class Value>
+bool read(const uint8_t*& at, const uint8_t* end, uint8_t outer, uint8_t identifier, Value& value) {
+    const uint8_t* const stop = enter(at, end, outer);
+    return stop && read(at, stop, identifier, value) && at == stop;
+}
+
+template <class Forms>
+bool read(const uint8_t*& at, const uint8_t* end, uint8_t identifier, Child<Forms>& child) {
+    const uint8_t* const stop = enter(at, end, identifier);
+    return stop && read(at, stop, 0x61, child.name) && read(at, stop, 0xA0, 0x43, child.dateOfBirth) &&
+           at == stop;
+}
+
+template <class Forms>
+bool read(const uint8_t*& at, const uint8_t* end, uint8_t identifier, Item<Forms>& item) {
+    const uint8_t* const stop = enter(at, end, identifier);
+    return stop && read(at, stop, 0x02, item.id) && read(at, stop, 0x04, item.data) && at == stop;
+}
+
+template <class Count, class Element>
+bool read_list(const uint8_t*& at, const uint8_t* end, uint8_t identifier, uint8_t ofElement,
+               Counted<Count, Element>& list) {
+    const uint8_t* const stop = enter(at, end, identifier);
+    if (!stop) return false;
+    list.count = 0;
+    for (const uint8_t* next = at; next < stop; ++list.count)
+        if (!(next = enter(next, stop, ofElement))) return false;
+    list.value = make<Element>(list.count);
+    for (Count i = 0; i < list.count; ++i)
+        if (!read(at, stop, ofElement, list.value[i])) return false;
+    return true;
+}
+
+template <class Forms>
+bool decode(const uint8_t* at, const uint8_t* end, Record<Forms>& record) {
+    const uint8_t* const stop = enter(at, end, 0x60);
+    if (!stop || !read(at, stop, 0x61, record.name) || !read(at, stop, 0x42, record.number) ||
+        !read(at, stop, 0xA0, 0x1A, record.title) || !read(at, stop, 0xA1, 0x43, record.dateOfHire) ||
+        !read(at, stop, 0xA2, 0x61, record.nameOfSpouse))
+        return false;
+    record.hasChildren = at < stop;
+    return !record.hasChildren || (read_list(at, stop, 0xA3, 0x31, record.children) && at == stop);
+}
+
+template <class Count, class Forms>
+bool decode(const uint8_t* at, const uint8_t* end, Counted<Count, Item<Forms>>& list) {
+    return read_list(at, end, 0x30, 0x30, list);
+}
+
+// ---- releasing --------------------------------------------------------------------------------------------
+
+void release(char* text) {
+    free(text);
+}
+
+template <class Count, class Element>
+void release(const Counted<Count, Element>& list) {
+    if constexpr (!std::is_same_v<Element, char>)
+        for (Count i = 0; i < list.count; ++i) release(list.value[i]);
+    free(list.value);
+}
+
+template <class Forms>
+void release(const Name<Forms>& name) {
+    release(name.givenName);
+    release(name.initial);
+    release(name.familyName);
+}
+
+template <class Forms>
+void release(const Child<Forms>& child) {
+    release(child.name);
+    release(child.dateOfBirth);
+}
+
+template <class Forms>
+void release(const Item<Forms>& item) {
+    release(item.data);
+}
+
+template <class Forms>
+void release(const Record<Forms>& record) {
+    release(record.name);
+    release(record.title);
+    release(record.dateOfHire);
+    release(record.nameOfSpouse);
+    if (record.hasChildren) release(record.children);
 }
 
 // ---- encoding, from the end towards the start -------------------------------------------------------------
-
-namespace {
 
 class Writer {
 public:
@@ -167,46 +238,39 @@ public:
         return write_header(at, identifier, written(at) - end);
     }
 
-    uint8_t* write_integer(uint8_t* at, uint8_t identifier, int32_t number) {
+    uint8_t* write(uint8_t* at, uint8_t identifier, int64_t number) {
         at = room(at, sizeof number);
-        const uint32_t octets = __builtin_bswap32(static_cast<uint32_t>(number));
+        const uint64_t octets = __builtin_bswap64(static_cast<uint64_t>(number));
         memcpy(at - sizeof octets, &octets, sizeof octets);
-        const auto size = static_cast<size_t>(32 - __builtin_clrsb(number) + 7) / 8;
+        const auto size = static_cast<size_t>(64 - __builtin_clrsbll(number) + 7) / 8;
         return write_header(at - size, identifier, size);
     }
 
-    uint8_t* write_octets(uint8_t* at, uint8_t identifier, const void* octets, size_t size) {
-        at = room(at, size) - size;
-        memcpy(at, octets, size);
-        return write_header(at, identifier, size);
+    template <class Count>
+    uint8_t* write(uint8_t* at, uint8_t identifier, Counted<Count, char> octets) {
+        at = room(at, octets.count) - octets.count;
+        memcpy(at, octets.value, octets.count);
+        return write_header(at, identifier, octets.count);
     }
 
-    uint8_t* write_text(uint8_t* at, uint8_t identifier, const char* text) {
-        return write_octets(at, identifier, text, strlen(text));
+    uint8_t* write(uint8_t* at, uint8_t identifier, char* text) {
+        return write(at, identifier, Counted<size_t, char>{strlen(text), text});
     }
 
-    uint8_t* write_text(uint8_t* at, uint8_t outer, uint8_t identifier, const char* text) {
+    template <class Forms>
+    uint8_t* write(uint8_t* at, uint8_t identifier, const Name<Forms>& name) {
         const size_t end = written(at);
-        return close(write_text(at, identifier, text), outer, end);
+        at = write(at, 0x1A, name.familyName);
+        at = write(at, 0x1A, name.initial);
+        at = write(at, 0x1A, name.givenName);
+        return close(at, identifier, end);
     }
 
-    uint8_t* write_name(uint8_t* at, const Name& name) {
+    // A value with an explicit tag.
+    template <class Value>
+    uint8_t* write(uint8_t* at, uint8_t outer, uint8_t identifier, const Value& value) {
         const size_t end = written(at);
-        at = write_text(at, 0x1A, name.familyName);
-        at = write_text(at, 0x1A, name.initial);
-        at = write_text(at, 0x1A, name.givenName);
-        return close(at, 0x61, end);
-    }
-
-    uint8_t* write_children(uint8_t* at, const Children& children) {
-        const size_t end = written(at);
-        for (uint32_t i = children.count; i-- > 0;) {
-            const size_t childEnd = written(at);
-            at = write_text(at, 0xA0, 0x43, children.value[i].dateOfBirth);
-            at = write_name(at, children.value[i].name);
-            at = close(at, 0x31, childEnd);
-        }
-        return close(at, 0xA3, end);
+        return close(write(at, identifier, value), outer, end);
     }
 
     DataBuffer hand_over(const uint8_t* at) {
@@ -234,33 +298,96 @@ private:
     uint8_t* end_ = first_ + sizeof first_;
 };
 
-}  // namespace
-
-DataBuffer encode_record_by_hand(const void* value) {
-    const auto& record = *static_cast<const PersonnelRecord*>(value);
+template <class Forms>
+DataBuffer encode(const Record<Forms>& record) {
     Writer writer;
     uint8_t* at = writer.end();
-    if (record.present & CHILDREN_PRESENT) at = writer.write_children(at, record.children);
-    const size_t spouseEnd = writer.written(at);
-    at = writer.write_name(at, record.nameOfSpouse);
-    at = writer.close(at, 0xA2, spouseEnd);
-    at = writer.write_text(at, 0xA1, 0x43, record.dateOfHire);
-    at = writer.write_text(at, 0xA0, 0x1A, record.title);
-    at = writer.write_integer(at, 0x42, record.number);
-    at = writer.write_name(at, record.name);
+    if (record.hasChildren) {
+        for (auto i = record.children.count; i-- > 0;) {
+            const size_t end = writer.written(at);
+            at = writer.write(at, 0xA0, 0x43, record.children.value[i].dateOfBirth);
+            at = writer.write(at, 0x61, record.children.value[i].name);
+            at = writer.close(at, 0x31, end);
+        }
+        at = writer.close(at, 0xA3, 0);
+    }
+    at = writer.write(at, 0xA2, 0x61, record.nameOfSpouse);
+    at = writer.write(at, 0xA1, 0x43, record.dateOfHire);
+    at = writer.write(at, 0xA0, 0x1A, record.title);
+    at = writer.write(at, 0x42, record.number);
+    at = writer.write(at, 0x61, record.name);
     return writer.hand_over(writer.close(at, 0x60, 0));
 }
 
-DataBuffer encode_list_by_hand(const void* value) {
-    const auto& list = *static_cast<const List*>(value);
+template <class Count, class Forms>
+DataBuffer encode(const Counted<Count, Item<Forms>>& list) {
     Writer writer;
     uint8_t* at = writer.end();
-    for (uint32_t i = list.count; i-- > 0;) {
-        const Item& item = list.items[i];
+    for (Count i = list.count; i-- > 0;) {
         const size_t end = writer.written(at);
-        at = writer.write_octets(at, 0x04, item.data.value, item.data.length);
-        at = writer.write_integer(at, 0x02, item.id);
+        at = writer.write(at, 0x04, list.value[i].data);
+        at = writer.write(at, 0x02, list.value[i].id);
         at = writer.close(at, 0x30, end);
     }
     return writer.hand_over(writer.close(at, 0x30, 0));
 }
+
+// ---- measuring --------------------------------------------------------------------------------------------
+
+std::vector<uint8_t> octets_of(const Message& message) {
+    TestWorld world({message.type}, {.links = {zeqLinkBer}});
+    world->encodingFlags |= DEFINITE;
+    return hex(world.encode(message.type, message.value));
+}
+
+template <class Value>
+[[gnu::noinline]] Value* decoded(const std::vector<uint8_t>& octets) {
+    auto* const value = make<Value>();
+    if (!decode(octets.data(), octets.data() + octets.size(), *value)) abort();
+    return value;
+}
+
+template <class Value>
+[[gnu::noinline]] void release_whole(Value* value) {
+    release(*value);
+    free(value);
+}
+
+template <class Value>
+void measure_decoding(benchmark::State& state, const Message& message) {
+    const std::vector<uint8_t> octets = octets_of(message);
+    for (auto _ : state) release_whole(decoded<Value>(octets));
+}
+
+template <class Value>
+void measure_encoding(benchmark::State& state, const Message& message) {
+    const std::vector<uint8_t> octets = octets_of(message);
+    Value* const value = decoded<Value>(octets);
+    const DataBuffer first = encode(*value);
+    if (!std::ranges::equal(octets, std::span(static_cast<const uint8_t*>(first.value), first.length)))
+        state.SkipWithError("not the octets of the value");
+    free(first.value);
+    for (auto _ : state) {
+        void* encoding = encode(*value).value;
+        benchmark::DoNotOptimize(encoding);
+        free(encoding);
+    }
+    release_whole(value);
+}
+
+template <class Value>
+bool add(const Message& message) {
+    benchmark::RegisterBenchmark(("by_hand/decode/" + message.name).c_str(), measure_decoding<Value>,
+                                 message);
+    benchmark::RegisterBenchmark(("by_hand/encode/" + message.name).c_str(), measure_encoding<Value>,
+                                 message);
+    return true;
+}
+
+const bool kAdded = add<Record<TerminatedForms>>(personnel_record(Layout::Terminated)) &&
+                    add<Record<CountedForms>>(personnel_record(Layout::Counted)) &&
+                    add<List<TerminatedForms>>(item_list(Layout::Terminated)) &&
+                    add<List<CountedForms>>(item_list(Layout::Counted));
+
+}  // namespace
+}  // namespace qorvun::test

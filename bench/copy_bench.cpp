@@ -59,7 +59,7 @@ void copy_elements_by_hand(benchmark::State& state) {
     measure(state,
             [](ZeqGlobal*, void* list, void*) { return copy_by_hand(*static_cast<DataBuffer*>(list)); });
 }
-BENCHMARK(copy_elements_by_hand)->UseManualTime();
+BENCHMARK(copy_elements_by_hand)->Name("by_hand/copy_elements")->UseManualTime();
 
 void copy_elements(benchmark::State& state) {
     measure(state, [](ZeqGlobal* world, void* list, void*) {
@@ -68,7 +68,7 @@ void copy_elements(benchmark::State& state) {
         return copy;
     });
 }
-BENCHMARK(copy_elements)->UseManualTime();
+BENCHMARK(copy_elements)->Name("values/copy_elements")->UseManualTime();
 
 void compare_elements(benchmark::State& state) {
     measure(state, [](ZeqGlobal* world, void* list, void* same) -> void* {

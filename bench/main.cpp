@@ -1,5 +1,5 @@
 // Shows the fastest run of each benchmark, since on a busy machine the others tell about the neighbours, and
-// how many times as long as X_by_hand X takes.
+// how many times as long as by_hand/X each RULE/X takes.
 #include <benchmark/benchmark.h>
 #include <unistd.h>
 
@@ -25,9 +25,11 @@ public:
         ConsoleReporter::ReportRuns(fastest_);
         printf("\n");
         for (const Run& run : fastest_) {
-            const auto byHand = std::ranges::find(fastest_, run.benchmark_name(), name_of_other);
-            if (byHand != fastest_.end())
-                printf("%s takes %.1f times as long as by hand.\n", run.benchmark_name().c_str(),
+            const std::string name = run.benchmark_name();
+            const std::string other = "by_hand" + name.substr(std::min(name.find('/'), name.size()));
+            const auto byHand = std::ranges::find(fastest_, other, &Run::benchmark_name);
+            if (byHand != fastest_.end() && other != name)
+                printf("%s takes %.2f times as long as by hand.\n", name.c_str(),
                        time_of(run) / time_of(*byHand));
         }
     }
@@ -36,14 +38,6 @@ private:
     static double time_of(const Run& run) {
         const bool isManual = !run.run_name.time_type.empty();
         return isManual ? run.GetAdjustedRealTime() : run.GetAdjustedCPUTime();
-    }
-
-    // For X_by_hand that is X.
-    static std::string name_of_other(const Run& run) {
-        constexpr std::string_view kByHand = "_by_hand";
-        std::string name = run.benchmark_name();
-        const size_t at = name.find(kByHand);
-        return at == std::string::npos ? "" : name.erase(at, kByHand.size());
     }
 
     std::vector<Run> fastest_;
