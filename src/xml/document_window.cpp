@@ -22,7 +22,7 @@ void DocumentWindow::Count::pass(std::string_view text) {
     if (text.empty()) return;
     uint32_t lines = text[0] == '\r' || (text[0] == '\n' && !followsReturn);
     for (size_t i = 1; i < text.size(); ++i)
-        lines += (text[i] == '\r') | ((text[i] == '\n') & (text[i - 1] != '\r'));
+        lines += (text[i] == '\r') + (text[i] == '\n') * (text[i - 1] != '\r');  // without a branch
     position.line += lines;
     const size_t lastLine = lines || text[0] == '\n' ? last_line_of(text) : 0;
     position.column = (lastLine ? 1 : position.column) + static_cast<uint32_t>(text.size() - lastLine);
@@ -70,12 +70,13 @@ void DocumentWindow::hold_text() {
 }
 
 bool DocumentWindow::extend(const char* keep) {
-    size_t unused = 0;
-    position_of(keep, unused);
-    first_ = last_;
-    offset_ += lastAt_;
-    text_.remove_prefix(lastAt_);
-    lastAt_ = 0;
+    if (keep != text_.data()) {
+        size_t unused = 0;
+        position_of(keep, unused);
+        first_ = last_;
+        offset_ += lastAt_;
+        text_.remove_prefix(std::exchange(lastAt_, 0));
+    }
 
     const size_t end = offset_ + text_.size();
     while (end == pieceOffset_ + piece_.size()) {

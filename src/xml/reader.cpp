@@ -204,19 +204,33 @@ void ExdRescanPoint::zeqEXDLexRescan() {
 
 // ---- positions and errors
 
-TextPosition XmlReader::position_of(const char* place) {
-    for (size_t level = suspendedCount_ + 1; level--;) {
-        const Source& source = level == suspendedCount_ ? in_ : suspended_[level];
-        // The line ends of an entity's text are line feeds already.
-        if (const ExdEntity* const entity = source.entity; entity && lies_in(entity->text, place)) {
-            const std::string_view before(entity->text.data(), place);
-            world_.xmlWork.spent += before.size();
-            const size_t lastLine = before.rfind('\n') + 1;
-            return {
-                entity->position.line + static_cast<uint32_t>(std::ranges::count(before, '\n')),
-                (lastLine ? 1 : entity->position.column) + static_cast<uint32_t>(before.size() - lastLine)};
-        }
+// The line ends of an entity's text are line feeds already.
+TextPosition XmlReader::ExdEntity::position_of(const char* place, size_t& work) const {
+    const size_t at = place - text.data();
+    if (at < counted) work += at;
+    if (at < counted || counted == 0) {
+        counted = 0;
+        countedTo = position;
     }
+    for (; counted < at; ++counted) {
+        countedTo = text[counted] == '\n' ? TextPosition{countedTo.line + 1, 1}
+                                          : TextPosition{countedTo.line, countedTo.column + 1};
+    }
+    return countedTo;
+}
+
+// Of those that are being read.
+const XmlReader::ExdEntity* XmlReader::entity_around(const char* place) const {
+    for (size_t level = 1; level <= suspendedCount_; ++level) {
+        const ExdEntity* const entity = (level == suspendedCount_ ? in_ : suspended_[level]).entity;
+        if (entity && lies_in(entity->text, place)) return entity;
+    }
+    return nullptr;
+}
+
+TextPosition XmlReader::position_of(const char* place) {
+    if (const ExdEntity* const entity = entity_around(place))
+        return entity->position_of(place, world_.xmlWork.spent);
     // A text that was put together stands where the document has been read to.
     if (!lies_in(window_.text(), place)) place = (suspendedCount_ ? suspended_[0] : in_).at;
     return window_.position_of(place, world_.xmlWork.spent);
@@ -242,10 +256,7 @@ void XmlReader::fail_quoting(Row row, std::string_view text) {
     char quoted[128 + 1] = {};
     text.copy(quoted, sizeof quoted - 1);
     const Restore afterwards(quoted_);
-    const auto holds = [&](const Source& s) { return s.entity && lies_in(s.entity->text, text.data()); };
-    const bool hasPlace = lies_in(window_.text(), text.data()) || holds(in_) ||
-                          std::any_of(suspended_, suspended_ + suspendedCount_, holds);
-    quoted_ = hasPlace ? text.data() : nullptr;
+    if (lies_in(window_.text(), text.data()) || entity_around(text.data())) quoted_ = text.data();
     fail(world_, row, quoted);
 }
 

@@ -160,6 +160,11 @@ private:
         TextPosition position;  // of the text
         ExternalId id;
 
+        // The last answer, from which the next goes on.
+        mutable size_t counted;
+        mutable TextPosition countedTo;
+
+        TextPosition position_of(const char* place, size_t& work) const;
         bool is_external() const { return id.systemLiteral.has_value(); }
     };
 
@@ -227,6 +232,7 @@ private:
     std::string_view read_entity_name();
     const ExdEntity& declared_entity(std::string_view name);
     void enter(const ExdEntity& entity);
+    const ExdEntity* entity_around(const char* place) const;
     bool run_is_written() const {
         return !lexeme_.run.empty() && lexeme_.run.data() + lexeme_.run.size() == in_.at;
     }

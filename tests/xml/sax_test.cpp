@@ -334,6 +334,24 @@ TEST_F(Sax, LargeDocumentsTakeLinearTime) {
     EXPECT_EQ(sax.parse("<a><!--" + repeated(1 << 20, "x") + "--></a>", {1}), "");
 }
 
+TEST_F(Sax, AskingForEveryPositionTakesLinearTime) {
+    std::string declarations;
+    for (int i = 0; i < 50000; ++i) declarations += "\nxmlns:p" + std::to_string(i) + "='u'";
+    uint32_t line = 0, column = 0, lastLineOfB = 0;
+    sax.flags = SAX_POSITIONS;
+    sax.onEvent = [&](const std::string& event) {
+        world->runtimeContext->saxPositionFunction(world, &line, &column);
+        if (event == "<b>") lastLineOfB = line;
+        return 0;
+    };
+    sax.parse("<!DOCTYPE a [<!ENTITY i 'x'><!ENTITY e '" + repeated(20000, "\n<b/>&i;") + "'>]><a" +
+                  declarations + ">&e;&e;</a>",
+              {9});
+    EXPECT_EQ(sax.code, 0);
+    EXPECT_EQ(lastLineOfB, 20001u);
+    EXPECT_EQ(line, 70001u);
+}
+
 TEST_F(Sax, MemoryDoesNotGrowWithTheLength) {
     sax.handlers = {};
     std::string document = repeated(100000, " ") + "<a>" + repeated(100000, "é");
