@@ -21,11 +21,15 @@ for header in $(cd "$tree/include" && find . -name '*.h'); do
     c++ -std=c++11 -x c++ $strict $flags -fsyntax-only "$tree/only.c"
 done
 
-echo "The README's program prints what the README says"
-readme_block() { sed -n "/^\`\`\`$1\$/,/^\`\`\`\$/{/^\`\`\`/!p}" README.md; }
-readme_block c > "$tree/readme.c"
-cc -std=c11 $strict $flags -Iexamples "$tree/readme.c" examples/personnel.c $libraries -o "$tree/readme"
-tests/library/prints.sh <(readme_block text) "$tree/readme"
+echo "The README's programs print what the README says"
+readme_block() { # LANGUAGE NUMBER
+    awk -v fence="\`\`\`$1" -v wanted="$2" '/^```/ { inside = $0 == fence && ++n == wanted; next } inside' README.md
+}
+for number in $(seq "$(grep -c '^```c$' README.md)"); do
+    readme_block c "$number" > "$tree/readme.c"
+    cc -std=c11 $strict $flags -Iexamples "$tree/readme.c" examples/personnel.c $libraries -o "$tree/readme"
+    tests/library/prints.sh <(readme_block text "$number") "$tree/readme"
+done
 
 echo "An application's own variables take the place of the library's"
 cc -std=c11 $strict $flags tests/library/own_variables.c examples/personnel.c $libraries -o "$tree/program"
