@@ -12,6 +12,7 @@
 #include "core/alphabet_index.h"
 #include "core/errors/return_codes.h"
 #include "core/memory/memory.h"
+#include "core/namespace_table.h"
 #include "core/rules.h"
 
 namespace qorvun {
@@ -89,6 +90,7 @@ World* allocate_world(ZeqGlobal* record, const ControlTable& table) {
 void free_world(World& world) {
     ZeqGlobal* record = world.record;
     free_ext_errMsg(world);
+    release_namespace_table(world);
     release_lasting_pieces(world);
     world.internalFree(world.memory);
     record->runtimeContext = nullptr;
@@ -179,6 +181,10 @@ int zeqDupWorld(ZeqGlobal* source, ZeqGlobal* destination) {
     world->handlers = original->handlers;
     world->saxPositionFunction = nullptr;
     world->duplicate = true;
+    if (original->namespaceTable && !copy_namespace_table(*world, *original)) {
+        free_world(*world);
+        return kOutOfMemory;
+    }
     if (original->linkedRulesMap == reinterpret_cast<const uint8_t*>(&original->linkedRules))
         world->linkedRulesMap = reinterpret_cast<const uint8_t*>(&world->linkedRules);
 

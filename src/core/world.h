@@ -14,6 +14,9 @@
 #include "qorvun/api.h"
 #include "qorvun/flags.h"
 
+struct ExerNamespace;  // qorvun/exer.h
+struct ExerRootInfo;
+
 namespace qorvun {
 
 struct ContextFrame;
@@ -215,6 +218,7 @@ struct Links {
     bool derLinked = false;
     bool cerLinked = false;
     UserFunctionTable* userFunctions = nullptr;
+    const ExerRootInfo* exerRootInfo = nullptr;
     int (*checkFloatValueFn)(ZeqGlobal*, const void* value, const void* bound, const TypeRecord* valueType,
                              const TypeRecord* boundType, int flags) = nullptr;
     char* (*floatDisplayFn)(ZeqGlobal*, TypeRecord*, void* value) = nullptr;
@@ -288,6 +292,8 @@ struct World : RuntimeContext, Links, Settings {
     void (*internalFree)(void* address) = nullptr;
     void (*terminationHook)(ZeqGlobal*) = nullptr;
     void* dynlibHandle = nullptr;
+    ExerNamespace* namespaceTable = nullptr;  // core/namespace_table.h
+    char* namespacePrefixCounter = nullptr;
     LoosePiece* stackBlocks = nullptr;  // of the application's stack memories, until it gives them back
     FILE* traceFile = nullptr;          // opened by zeqOpenTraceFile
     FILE* savedTraceStream = nullptr;   // to come back to when the trace file closes

@@ -115,15 +115,18 @@ uint64_t Elements::count() const {
 }
 
 ValueRef default_of(const Schema& schema, const FieldRecord& field) {
-    const TypeRef type = schema.type(field.type);
-    const Slot& slot = schema.slot(field.name + (field.flags & ZEQ_FIELD_NAMED ? 1 : 0));
+    return value_in_slot(schema.type(field.type),
+                         schema.slot(field.name + (field.flags & ZEQ_FIELD_NAMED ? 1 : 0)).address);
+}
+
+ValueRef value_in_slot(const TypeRef& type, const void* const& slot) {
     const Family family = type.family();
     const bool slotIsPlace =
         behind_pointer(type.record()) ||
         (linked(type.record()) &&
          (family == Family::SetOf || family == Family::SequenceOf || family == Family::Arcs));
     // An empty slot stands for a list without nodes.
-    const void* place = slotIsPlace || (linked(type.record()) && !slot.address) ? &slot : slot.address;
+    const void* place = slotIsPlace || (linked(type.record()) && !slot) ? &slot : slot;
     return {type, static_cast<uint8_t*>(const_cast<void*>(place)), false};
 }
 

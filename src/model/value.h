@@ -265,6 +265,8 @@ inline Components::Backwards Components::backwards() const {
 
 // The DEFAULT of a component, as the component itself would lie in its parent.
 ValueRef default_of(const Schema& schema, const FieldRecord& field);
+// A generated value, by the word that names it: where a parent would hold a pointer, that word is it.
+ValueRef value_in_slot(const TypeRef& type, const void* const& slot);
 
 // The alternative that a CHOICE holds; number 0 when the selector names none.
 struct Alternative {

@@ -498,9 +498,16 @@ private:
     ValueLayout layout;
 };
 
+static const Exer* exer_link(const TableOptions& options) {
+    for (const Link& link : options.links)
+        if (const Exer* exer = link.target<Exer>()) return exer;
+    return nullptr;
+}
+
 Table::Table(std::vector<Type> pdus, TableOptions options)
-    : types_(std::move(pdus), options.relaySafe), options_(std::move(options)) {
+    : types_(std::move(pdus), options.relaySafe, exer_link(options)), options_(std::move(options)) {
     TableWriter(*this).write();
+    if (const Exer* exer = exer_link(options_)) exer_.emplace(types_, *exer);
     header_.initRoutine = [](ZeqGlobal*) {};
     header_.owner = this;
     add_values();
@@ -508,7 +515,7 @@ Table::Table(std::vector<Type> pdus, TableOptions options)
 }
 
 void Table::initialise(ZeqGlobal* record) {
-    Table& table = *static_cast<Header*>(record->controlTable)->owner;
+    Table& table = of(record);
     zeqSetExtParms(record, &table.extParms_);
     if (table.options_.builtFor)
         zeqPrivateSetMoreFlags(record, 16, reinterpret_cast<const uint8_t*>(&table.options_.builtFor));
@@ -521,7 +528,7 @@ void Table::initialise(ZeqGlobal* record) {
 
 void Table::add_values() {
     const bool none = objectSets_.empty() && std::ranges::all_of(defaults_, &std::string::empty);
-    if (none) return;
+    if (none && !exer_) return;
 
     ZeqGlobal record{};
     if (const int code = zeqinit(&record, &header_))
@@ -542,17 +549,17 @@ void Table::add_values() {
             return 0;
         });
     };
-    for (size_t i = 0; i < fields_.size(); ++i) {
-        if (defaults_[i].empty()) continue;
-        const TypeRef type = world.type(fields_[i].type);
-        Slot& slot = slots_[fields_[i].name + (fields_[i].flags & 0x02 ? 1 : 0)];
-        slot.number = 1;  // not empty
-        const bool slotIsPlace =
-            default_of(world.schema, fields_[i]).place == reinterpret_cast<uint8_t*>(&slot);
-        slot.address = nullptr;
-        if (!slotIsPlace) slot.address = room(type->valueSize);
-        build(type, default_of(world.schema, fields_[i]).place, defaults_[i]);
-    }
+    const auto fill = [&](const TypeRef& type, const void*& slot, const std::string& text) {
+        slot = room(type->valueSize);
+        if (value_in_slot(type, slot).place != slot) slot = nullptr;  // it is the place itself
+        build(type, value_in_slot(type, slot).place, text);
+    };
+    for (size_t i = 0; i < fields_.size(); ++i)
+        if (const FieldRecord& field = fields_[i]; !defaults_[i].empty())
+            fill(world.type(field.type), slots_[field.name + (field.flags & 0x02 ? 1 : 0)].address,
+                 defaults_[i]);
+    if (exer_)
+        for (const auto& [type, text, slot] : exer_->empty_values()) fill(world.type(type), *slot, text);
     for (size_t i = 0; i < objectSets_.size(); ++i) {
         const TypeRef type = world.type(objectSets_[i].classType);
         InfoObjectNode* last = nullptr;

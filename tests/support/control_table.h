@@ -8,6 +8,7 @@
 #include <functional>
 
 #include "core/world.h"
+#include "support/exer_table.h"
 #include "support/type_set.h"
 
 namespace qorvun::test {
@@ -33,6 +34,9 @@ public:
     operator ControlTable*() { return &header_; }
     const ControlTable* operator->() const { return &header_; }
 
+    static Table& of(ZeqGlobal* record) { return *static_cast<Header*>(record->controlTable)->owner; }
+    ExerTable& exer() { return exer_.value(); }  // of a table that is linked with Exer{}
+
     unsigned index(const Type& type) const { return types_.index(type); }
     int pdu(const Type& type) const { return static_cast<int>(types_.pdu(type)); }
 
@@ -49,6 +53,7 @@ private:
     TypeSet types_;
     TableOptions options_;
     Header header_{};
+    std::optional<ExerTable> exer_;
 
     std::vector<uint16_t> pduMap_;
     std::vector<TypeRecord> typeRecords_;

@@ -15,12 +15,23 @@ bool is_addition(const Member& component) {
 
 }  // namespace
 
-TypeSet::TypeSet(std::vector<Type> pdus, bool relaySafe)
+TypeSet::TypeSet(std::vector<Type> pdus, bool relaySafe, bool pdusByIndex)
     : relaySafe_(relaySafe),
       holder_("unknown", sequence("", {{"bits", bits()}, {"encodings", sequence_of(octets())}}).pointer(),
               addition),
       choiceHolder_("unknown", sequence("", {{"tag", integer()}, {"encoding", octets()}}), addition) {
     for (const Type& pdu : pdus) visit_pdu(pdu);
+    if (pdusByIndex) put_pdus_first();
+}
+
+// Each gets its number as its index; none has the number 0.
+void TypeSet::put_pdus_first() {
+    const std::vector<Type> all = std::move(types_);
+    types_.clear();
+    indexes_.clear();
+    number(null());
+    for (const Type& pdu : pdus_) number(pdu);
+    for (const Type& type : all) number(type);
 }
 
 void TypeSet::visit_pdu(const Type& type) {
@@ -66,6 +77,7 @@ Type TypeSet::target(const Type& reference) const {
     }
     spec.tags.insert(spec.tags.begin(), asked.tags.begin(), asked.tags.end());
     spec.isPointer = asked.isPointer;
+    spec.exer.flags |= asked.exer.flags;
     return Type(std::move(spec));
 }
 

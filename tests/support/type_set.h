@@ -9,7 +9,7 @@ namespace qorvun::test {
 
 class TypeSet {
 public:
-    TypeSet(std::vector<Type> pdus, bool relaySafe);
+    TypeSet(std::vector<Type> pdus, bool relaySafe, bool pdusByIndex = false);
 
     const std::vector<Type>& types() const { return types_; }  // by type index
     const std::vector<Type>& pdus() const { return pdus_; }    // PDU number 1 first
@@ -31,6 +31,7 @@ private:
     void visit(const Type& type);
     void visit_pdu(const Type& type);
     void number(const Type& type);
+    void put_pdus_first();
     Type target(const Type& reference) const;
 
     bool relaySafe_;

@@ -10,6 +10,7 @@
 
 #include "model/kinds.h"
 #include "qorvun/records.h"
+#include "support/exer_instructions.h"
 
 namespace qorvun::test {
 
@@ -82,6 +83,34 @@ public:
     // TIME: the forms of the date and the time inside of a date-time or an interval; digits of the fraction.
     Type time_parts(unsigned dateKind, unsigned timeKind) const;
     Type fraction(unsigned digits) const;
+
+    // XER encoding instructions, for a table that is linked with Exer{} (support/exer_table.h).
+    Type any_attributes(Wildcard wildcard = {}) const;
+    Type any_element(Wildcard wildcard = {}) const;
+    Type attribute() const;
+    Type base64() const;
+    Type collapse_whitespace() const;
+    Type decimal() const;
+    Type default_for_empty(std::string value) const;  // of a SEQUENCE: its content, or one embedded text
+    Type embed_values() const;
+    Type in_namespace(std::string uri, std::string prefix) const;
+    Type list() const;
+    Type modified() const;  // MODIFIED-ENCODINGS
+    Type name_as(std::string name) const;
+    Type remarks(Remarks remarks) const;
+    Type replace_whitespace() const;
+    Type text(std::vector<std::pair<std::string, std::string>> texts = {}) const;  // {{"red", "RED"}}
+    Type untagged() const;
+    Type use_nil() const;
+    Type use_number() const;
+    Type use_order() const;
+    Type use_type() const;
+    Type use_union() const;
+    // What a compiler may decide about a CHOICE; alternatives count from 0.
+    Type identified_by_type() const;  // of an alternative of a union
+    Type alternative_order(std::vector<uint16_t> order) const;
+    Type typed_alternatives(std::vector<uint16_t> alternatives) const;
+    Type exer_flags(uint32_t flags, uint32_t flags2 = 0) const;  // further ones
 
     // Open types.
     Type holding(const Type& type) const;       // the contents are always this PDU
@@ -198,6 +227,8 @@ Type set_of(const Type& element, Store store = Store::Pointer);
 Type embedded_pdv(std::vector<Member> components);
 Type character_string(std::vector<Member> components);
 
+Type qname(const Type& string = utf8());  // {uri OPTIONAL, name} with USE-QNAME
+
 Type any(Store store = Store::Pointer);
 Type open_type();
 // Holds an encoding of this one type until somebody wants it decoded. Its tag list ends with the tags that
@@ -270,6 +301,7 @@ struct TypeSpec {
     bool isPointer = false;
     bool isExtensible = false;
     unsigned extensionStart = 0;
+    Instructions exer;
     std::string reference;  // stands for the type of that name
 };
 

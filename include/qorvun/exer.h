@@ -1,0 +1,279 @@
+/* Extended XER (X.693 with encoding instructions).
+ *
+ * Generated code describes the instructions of a specification in read-only records: one ExerRootInfo, and
+ * one ExerTypeInfo for each TypeRecord. A component's is the one at its type index, that of a whole PDU the
+ * one at its PDU number; so the type of a PDU has its number as its index.
+ *
+ * Numbers of components and alternatives count from 0. A namespace is named by its row in the namespace
+ * table, or by the very pointer that this row holds. */
+#ifndef QORVUN_EXER_H
+#define QORVUN_EXER_H
+
+#include "qorvun/name_index.h"
+#include "qorvun/records.h"
+
+#ifdef __cplusplus
+extern "C" {
+#endif
+
+#define ZEQ_EXER_NONE 0xFFFFu /* no row, no component, no alternative */
+
+/* An encoding flag: the outermost element declares all namespaces of the table, not only those that its
+ * value uses. */
+#define ZEQ_DECLARE_ALL_NAMESPACES 0x80000000u
+
+/* ---- from a namespace and a local name to an index ---------------------------------------- */
+
+#define ZEQ_QNAME_PER_NAMESPACE 0x1u /* the table is a QNameNamespaceTable */
+#define ZEQ_QNAME_ONE_NAMESPACE 0x2u /* ... the NameIndex of `uri`; with neither, a QNameResultTable */
+
+typedef struct QNameIndex {
+    uint32_t flags;
+    const void *table;
+    const char *uri;
+    uint16_t unlistedIndex; /* the result for a namespace that the index doesn't know */
+    uint16_t emptyNameIndex;
+} QNameIndex;
+
+enum QNameRowKind { ZEQ_QNAME_ROW_RESULT = 0, ZEQ_QNAME_ROW_NAMES = 1 };
+
+typedef struct QNameNamespaceRow {
+    const char *uri; /* NULL: no namespace */
+    uint16_t kind;
+    uint16_t value; /* the result for every name, or the number of a NameIndex */
+} QNameNamespaceRow;
+
+typedef struct QNameNamespaceTable {
+    uint32_t rowCount;
+    const QNameNamespaceRow *rows;
+    const NameIndex *nameIndexes;
+} QNameNamespaceTable;
+
+typedef struct QNameResultRow {
+    const char *uri;
+    uint16_t index;
+} QNameResultRow;
+
+typedef struct QNameResultTable {
+    NameIndex names; /* gives the row */
+    const QNameResultRow *rows;
+} QNameResultTable;
+
+/* ---- what `details` points to, by the kind of type ---------------------------------------- */
+
+enum ExerNamedValuesMethod {
+    ZEQ_EXER_NAMES_BY_VALUE = 0, /* the table holds the names of 0, 1, 2, ... */
+    ZEQ_EXER_NAMES_32 = 1,       /* ... rows of ExerNamedValue32 */
+    ZEQ_EXER_NAMES_64 = 2        /* ... rows of ExerNamedValue64 */
+};
+
+/* BOOLEAN, INTEGER, ENUMERATED and BIT STRING: the names as they stand in a document. */
+typedef struct ExerNamedValues {
+    uint16_t method;
+    uint16_t count;
+    const void *table;
+    NameIndex index; /* gives the row of the table */
+    uint32_t longestName;
+} ExerNamedValues;
+
+typedef struct ExerNamedValue32 {
+    uint32_t value;
+    const char *name;
+} ExerNamedValue32;
+
+typedef struct ExerNamedValue64 {
+    uint64_t value;
+    const char *name;
+} ExerNamedValue64;
+
+#define ZEQ_EXER_AMBIGUOUS 0x2u /* two candidates may claim one element */
+/* Of a first position row: the rows are not used when unknown extensions have a place of their own. */
+#define ZEQ_EXER_ROWS_LACK_EXTENSIONS 0x4u
+
+/* CHOICE. */
+typedef struct ExerChoiceInfo {
+    uint32_t flags;
+    const QNameIndex *nameIndex; /* NULL: names are compared one by one */
+    uint16_t emptyAlternative;   /* the one that empty content stands for */
+} ExerChoiceInfo;
+
+/* The elements that may come at one position of a SEQUENCE, or anywhere in a SET. */
+typedef struct ExerPositionRow {
+    uint32_t flags;
+    const QNameIndex *elementIndex;
+    uint32_t insertionPoint; /* first row only: where unknown elements may stand; none: at the end */
+} ExerPositionRow;
+
+/* SEQUENCE and SET. */
+typedef struct ExerComponentLookup {
+    const QNameIndex *attributeIndex;
+    union {
+        const ExerPositionRow *rows; /* one for each component */
+        ExerPositionRow row;         /* of a SET, and of a SEQUENCE whose components come in any order */
+    } positions;
+} ExerComponentLookup;
+
+/* SET OF and SEQUENCE OF. */
+typedef struct ExerElementNames {
+    uint32_t flags;
+    const QNameIndex *nameIndex; /* the elements that an UNTAGGED item may begin with */
+    uint32_t minimumCount;       /* of items that may be empty */
+} ExerElementNames;
+
+/* ANY-ELEMENT and ANY-ATTRIBUTES have a NamespaceRestriction. */
+
+/* ---- types -------------------------------------------------------------------------------- */
+
+/* ExerTypeInfo.flags: the instructions that are assigned to the type. */
+enum ExerInstruction {
+    ZEQ_EXER_ANY_ATTRIBUTES = 0x1,
+    ZEQ_EXER_ANY_ELEMENT = 0x2,
+    ZEQ_EXER_ATTRIBUTE = 0x4,
+    ZEQ_EXER_BASE64 = 0x8,
+    ZEQ_EXER_DECIMAL = 0x10,
+    ZEQ_EXER_EMBED_VALUES = 0x20,
+    ZEQ_EXER_LIST = 0x40,
+    ZEQ_EXER_MODIFIED_ENCODINGS = 0x80,
+    ZEQ_EXER_UNTAGGED = 0x100,
+    ZEQ_EXER_USE_NIL = 0x200,
+    ZEQ_EXER_USE_NUMBER = 0x400,
+    ZEQ_EXER_USE_ORDER = 0x800,
+    ZEQ_EXER_USE_QNAME = 0x1000,
+    ZEQ_EXER_USE_TYPE = 0x2000,
+    ZEQ_EXER_USE_UNION = 0x4000,
+    ZEQ_EXER_WHITESPACE_REPLACE = 0x8000,
+    ZEQ_EXER_WHITESPACE_COLLAPSE = 0x10000
+};
+
+/* ExerTypeInfo.flags2: mostly what the compiler has worked out. */
+enum ExerProperty {
+    ZEQ_EXER_RENAMED = 0x1,            /* `name` stands in place of the identifier */
+    ZEQ_EXER_CONTENT_SHAPES_TAG = 0x2, /* the alternative, or a union that is the content, has a say in the
+                                          start tag */
+    ZEQ_EXER_HAS_ATTRIBUTES = 0x4,     /* components with ATTRIBUTE */
+    ZEQ_EXER_NO_TYPE_ATTRIBUTE = 0x8,  /* USE-UNION: the text alone tells the alternative */
+    ZEQ_EXER_NO_NAME_CONFLICTS = 0x10, /* USE-UNION: with the alternatives of a USE-TYPE around it */
+    ZEQ_EXER_SIMPLE_CONTENT = 0x40,    /* SEQUENCE: the content is the text of `contentComponent` */
+    ZEQ_EXER_NO_ORDER_TABLE = 0x80,    /* USE-ORDER: the enumerators count the components from 0 */
+    ZEQ_EXER_CONTROL_PREFIX = 0x100,   /* elements for control characters lie in the control namespace */
+    ZEQ_EXER_HOLDS_QNAMES = 0x200,     /* in its own text */
+    ZEQ_EXER_TEXT = 0x400,             /* the instruction TEXT */
+    ZEQ_EXER_HAS_ANY_ATTRIBUTES = 0x800,
+    ZEQ_EXER_HAS_DEFAULTS = 0x2000, /* components with a DEFAULT */
+    ZEQ_EXER_FOREIGN_URIS = 0x4000, /* ANY-ATTRIBUTES item: its URI is none of the table's */
+    ZEQ_EXER_MAY_BE_EMPTY = 0x8000, /* UNTAGGED: a value may write nothing at all */
+    ZEQ_EXER_CHECKED = 0x10000,     /* goes through the constraint checker */
+    ZEQ_EXER_COPIED_AFTER_TRIAL = 0x20000,
+    ZEQ_EXER_BARE_ITEM = 0x40000,           /* has no element of its own as the item of a list */
+    ZEQ_EXER_NAMES_ITEMS = 0x80000,         /* a list whose items are elements */
+    ZEQ_EXER_IDENTIFIED_BY_TYPE = 0x100000, /* alternative of a USE-UNION: a type attribute may name it */
+    ZEQ_EXER_ALTERNATIVE_ORDER = 0x400000,  /* `alternativeOrder` is there */
+    ZEQ_EXER_VERBATIM = 0x1000000,          /* ANY-ELEMENT: decoded as it stands in the input */
+    ZEQ_EXER_UNKNOWN_TYPE_SELECTS_NONE = 0x2000000, /* of an extensible CHOICE */
+    ZEQ_EXER_BOOLEAN_AS_DIGIT = 0x8000000
+};
+
+/* USE-ORDER: the enumerator that names each component. */
+typedef struct ExerOrderTable {
+    uint16_t count;
+    uint16_t orderComponent; /* the list of enumerators itself */
+    const uint32_t *values;
+} ExerOrderTable;
+
+/* USE-UNION: the alternatives that need a type attribute. */
+typedef struct ExerUnionList {
+    uint32_t count;
+    const uint16_t *alternatives;
+} ExerUnionList;
+
+typedef struct ExerTypeExtra {
+    /* Processing instructions and comments, written as they are; NULL: none. */
+    const char *beforeStartTag;
+    const char *afterStartTag;
+    const char *beforeEndTag;
+    const char *afterEndTag;
+    /* DEFAULT-FOR-EMPTY, held like the DEFAULT of a component; NULL: none. Of a SEQUENCE it is a value of its
+     * content component, or of one embedded text. */
+    const void *emptyValue;
+    const void *table;         /* an ExerOrderTable or an ExerUnionList */
+    uint16_t contentComponent; /* of USE-NIL, and of simple content */
+    uint16_t anyAttributesComponent;
+    const uint16_t *alternativeOrder; /* in which all of them are tried, the default alternative first */
+} ExerTypeExtra;
+
+typedef struct ExerTypeInfo {
+    uint32_t flags;
+    uint32_t flags2;
+    const char *name;        /* of its element or attribute; every PDU has one */
+    uint16_t namespaceIndex; /* a row, or none */
+    const void *details;
+    const ExerTypeExtra *extra; /* may be NULL */
+    const void *reserved[2];
+} ExerTypeInfo;
+
+/* ---- the specification -------------------------------------------------------------------- */
+
+#define ZEQ_NAMESPACE_CHOSEN 0x1u      /* the application has set its prefix, or made it the default one */
+#define ZEQ_NAMESPACE_FIXED 0x2u       /* its prefix can't be set */
+#define ZEQ_NAMESPACE_PREDECLARED 0x4u /* like that of "xml" */
+#define ZEQ_NAMESPACE_UNUSED 0x8u
+
+typedef struct ExerNamespace {
+    uint16_t flags;
+    const char *uri;
+    const char *prefix; /* NULL: none */
+} ExerNamespace;
+
+/* ExerRootInfo.flags. A document may have a default namespace when the first of them is set and nothing
+ * forbids it. */
+#define ZEQ_EXER_ALLOWS_DEFAULT_NAMESPACE 0x1u
+#define ZEQ_EXER_FORBIDS_DEFAULT_NAMESPACE 0x6u
+#define ZEQ_EXER_SCAN_FOR_ROOTS 0x8u           /* without a `rootIndex`, the PDUs' names are compared */
+#define ZEQ_EXER_DEFAULT_ONLY_ON_REQUEST 0x10u /* the encoder doesn't choose one itself */
+
+typedef struct ExerRootInfo {
+    uint32_t flags;
+    const void *reserved1;
+    const ExerTypeInfo *typeInfos;
+    int32_t namespaceCount;
+    const ExerNamespace *namespaces;
+    const NameIndex *uriIndex; /* gives the row; may be NULL */
+    const void *reserved2;
+    const QNameIndex *rootIndex; /* gives the PDU number; may be NULL */
+    const void *reserved3;
+    const char *prefixStem;         /* of the prefixes that the encoder makes up, with a number behind it */
+    uint16_t xsiNamespaceIndex;     /* of the attributes "type" and "nil" */
+    uint16_t controlNamespaceIndex; /* of the elements for control characters, or none */
+} ExerRootInfo;
+
+/* ---- for applications --------------------------------------------------------------------- */
+
+/* The prefix that this world writes for a namespace of the specification; the text must stay valid. NULL
+ * makes it the default namespace. Returns 111 when the specification allows none, 112 for a URI that is
+ * unknown or whose prefix is fixed, 113 for a text that can't be a prefix, 114 when the prefix is taken or
+ * there is a default namespace already. */
+ZEQ_API int zeqSetNamespacePrefix(ZeqGlobal *world, const char *uri, const char *prefix);
+ZEQ_API int zeqGetNamespacePrefix(ZeqGlobal *world, const char *uri, char **prefix);
+
+/* The PDU whose outermost element has this name; `namespaceUri` NULL: no namespace. Returns 5, and -1 as the
+ * number, when there is none. */
+ZEQ_API int zeqIdentifyPDUByEXERName(ZeqGlobal *world, const char *namespaceUri, const char *localName,
+                                     int *pdunum);
+
+/* ---- for generated code ------------------------------------------------------------------- */
+
+typedef struct ExerValueFrame ExerValueFrame;
+typedef void (*ExerEncodeHandler)(ExerValueFrame *frame);
+
+/* Links the encoder: handlers[i] serves the kind kinds[i], and variants[i] the slot slots[i]. A value that
+ * needs a slot which stays empty gives 25. */
+ZEQ_API void zeqLink_EExer(ZeqGlobal *world, ExerRootInfo *root, uint16_t count, const uint32_t *kinds,
+                           const ExerEncodeHandler *handlers, uint16_t variantCount, const uint32_t *slots,
+                           const ExerEncodeHandler *variants);
+ZEQ_API void zeqLink_ExerReal(ZeqGlobal *world);
+
+#ifdef __cplusplus
+}
+#endif
+
+#endif

@@ -1,0 +1,21 @@
+// What generated code calls when it was built for E-XER.
+#include "api/link_real.h"
+#include "codec/handlers.h"
+#include "qorvun/exer.h"
+#include "qorvun/xml.h"
+
+using namespace qorvun;
+
+void zeqLink_EExer(ZeqGlobal* record, ExerRootInfo* root, uint16_t count, const uint32_t* kinds,
+                   const ExerEncodeHandler* handlers, uint16_t variantCount, const uint32_t* slots,
+                   const ExerEncodeHandler* variants) {
+    World& world = *world_of(record);
+    world.exerRootInfo = root;
+    zeqPrintEXERValueFp = zeqPrintXerValue;
+    assign_handlers(world.handlers.exerEncodeHandlers, count, kinds, handlers);
+    assign_handlers(world.handlers.exerEncodeVariants, variantCount, slots, variants);
+}
+
+void zeqLink_ExerReal(ZeqGlobal* record) {
+    link_real_texts(*world_of(record));
+}

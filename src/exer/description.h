@@ -1,0 +1,136 @@
+// The generated description of the encoding instructions, as encoder and decoder read it.
+#pragma once
+
+#include <optional>
+#include <string_view>
+
+#include "core/world.h"
+#include "model/name_index.h"
+#include "model/value.h"
+#include "qorvun/exer.h"
+
+namespace qorvun {
+
+// ---- flags; the same number means something else in each word, so the name of a flag chooses its word
+
+inline bool has(const ExerTypeInfo& info, ExerInstruction flag) {
+    return info.flags & flag;
+}
+inline bool has(const ExerTypeInfo& info, ExerProperty flag) {
+    return info.flags2 & flag;
+}
+template <class... Flags>
+bool has_any(const ExerTypeInfo& info, Flags... flags) {
+    return (has(info, flags) || ...);
+}
+
+// ---- what a type's extras say; ZEQ_EXER_NONE or NULL when they don't
+
+// The component that is the content of the SEQUENCE's own element, under USE-NIL or as simple content.
+inline unsigned content_component(const ExerTypeInfo& info) {
+    const bool hasOne = info.extra && has_any(info, ZEQ_EXER_USE_NIL, ZEQ_EXER_SIMPLE_CONTENT);
+    return hasOne ? info.extra->contentComponent : ZEQ_EXER_NONE;
+}
+inline unsigned nil_component(const ExerTypeInfo& info) {
+    return has(info, ZEQ_EXER_USE_NIL) ? content_component(info) : ZEQ_EXER_NONE;
+}
+inline unsigned any_attributes_component(const ExerTypeInfo& info) {
+    const bool hasOne = info.extra && has(info, ZEQ_EXER_HAS_ANY_ATTRIBUTES);
+    return hasOne ? info.extra->anyAttributesComponent : ZEQ_EXER_NONE;
+}
+
+// The lists of EMBED-VALUES and of USE-ORDER are the first components, in this order.
+inline unsigned special_components(const ExerTypeInfo& info) {
+    return unsigned{has(info, ZEQ_EXER_EMBED_VALUES)} + has(info, ZEQ_EXER_USE_ORDER);
+}
+inline const ExerOrderTable* order_table(const ExerTypeInfo& info) {
+    const bool hasOne = info.extra && has(info, ZEQ_EXER_USE_ORDER) && !has(info, ZEQ_EXER_NO_ORDER_TABLE);
+    return hasOne ? static_cast<const ExerOrderTable*>(info.extra->table) : nullptr;
+}
+inline unsigned order_component(const ExerTypeInfo& info) {
+    if (!has(info, ZEQ_EXER_USE_ORDER)) return ZEQ_EXER_NONE;
+    const ExerOrderTable* const table = order_table(info);
+    return table ? table->orderComponent : special_components(info) - 1;
+}
+
+// The alternative that is considered in the given place; the first needs no type attribute.
+inline unsigned alternative_at(const ExerTypeInfo& info, unsigned place) {
+    const bool hasOrder = has(info, ZEQ_EXER_ALTERNATIVE_ORDER) && info.extra && info.extra->alternativeOrder;
+    return hasOrder ? info.extra->alternativeOrder[place] : place;
+}
+
+inline bool has_empty_value(const ExerTypeInfo& info) {
+    return info.extra && info.extra->emptyValue;
+}
+// The DEFAULT-FOR-EMPTY value, as a value of `type` lies in its parent.
+inline ValueRef empty_value(const ExerTypeInfo& info, const TypeRef& type) {
+    return value_in_slot(type, info.extra->emptyValue);
+}
+
+// What the type's `details` are, which its kind tells; may be NULL.
+template <class Details>
+const Details* details_of(const ExerTypeInfo& info) {
+    return static_cast<const Details*>(info.details);
+}
+
+// ---- names of values
+
+// NULL when the value has no name. `width` is that of the stored number; a negative one is sign-extended.
+const char* _zeq_get_named_val(const ExerTypeInfo& info, uint64_t value, unsigned width = 8);
+
+std::optional<uint64_t> zeqEXDGetNamedValue(const ExerNamedValues* names, std::string_view name);
+
+// ---- names of elements and attributes
+
+// A namespace that is sought: the pointer that the table holds for it, or a text that no table holds. Only
+// with a `length` are texts compared.
+struct SoughtNamespace {
+    const char* uri = nullptr;  // none: no namespace
+    size_t length = 0;
+};
+
+// The index of a name, or kNotListed.
+uint16_t find_field_index(const QNameIndex& index, SoughtNamespace space, std::string_view localName);
+
+inline bool is_chosen_default(const ExerNamespace& row) {
+    return row.flags & ZEQ_NAMESPACE_CHOSEN && !row.prefix;
+}
+
+// The whole description, with the prefixes that the world's application has chosen.
+class ExerDescription {
+public:
+    // E-XER is linked.
+    explicit ExerDescription(const World& world)
+        : root_(*world.exerRootInfo),
+          table_(*world.schema.table),
+          namespaces_(world.namespaceTable ? world.namespaceTable : root_.namespaces,
+                      static_cast<size_t>(std::max(root_.namespaceCount, 0))) {}
+
+    const ExerRootInfo& root() const { return root_; }
+
+    const ExerTypeInfo& info(unsigned typeIndex) const { return root_.typeInfos[typeIndex]; }
+    const ExerTypeInfo& info(const FieldRecord& field) const { return info(field.type); }
+    // `type` is what the number names.
+    const ExerTypeInfo& pdu_info(int64_t pdunum, const TypeRef& type) const {
+        return info(pdunum < table_.typeCount ? static_cast<unsigned>(pdunum) : type.index());
+    }
+
+    std::span<const ExerNamespace> namespaces() const { return namespaces_; }
+    // NULL when the row is none.
+    const char* uri(unsigned row) const { return row < namespaces_.size() ? namespaces_[row].uri : nullptr; }
+    // The row of a namespace that is in use, or ZEQ_EXER_NONE.
+    unsigned search_URI(std::string_view uri) const;
+
+    // The number of the PDU whose outermost element has this name, or -1.
+    int find_PDU_by_exer_tag_name(SoughtNamespace space, std::string_view localName) const;
+
+private:
+    const ExerRootInfo& root_;
+    const ControlTable& table_;
+    std::span<const ExerNamespace> namespaces_;
+};
+
+// The name of a component's or an alternative's element or attribute; NULL when the table has none.
+const char* xml_component_name(const Schema& schema, const FieldRecord& field, const ExerTypeInfo& info);
+
+}  // namespace qorvun

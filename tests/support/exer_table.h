@@ -1,0 +1,84 @@
+// The E-XER description of a test's types, worked out as a compiler would.
+//
+//     const Type rec = sequence("R", {{"a", integer().attribute()}}).in_namespace("urn:d", "d");
+//     TestWorld world({rec}, {.links = {Exer{}}});
+//
+// A table that has this link gives each PDU its number as its type index. The namespace table has the URIs in
+// the order of their first mention, then Exer::namespaces, then that of the schema instance, "xsi".
+#pragma once
+
+#include <deque>
+#include <functional>
+
+#include "qorvun/exer.h"
+#include "support/type_set.h"
+
+namespace qorvun::test {
+
+struct Exer {
+    uint32_t rootFlags = ZEQ_EXER_SCAN_FOR_ROOTS;
+    std::vector<ExerNamespace> namespaces = {};  // further rows
+    const char* controlNamespace = nullptr;      // the URI of one of the rows
+    std::vector<uint32_t> lackingKinds = {};     // whose slots stay empty
+    std::vector<uint32_t> lackingVariants = {};
+
+    void operator()(ZeqGlobal* record) const;
+};
+
+class ExerTable {
+public:
+    ExerTable(const TypeSet& types, const Exer& options);
+
+    // A test may change what was worked out, before it codes a value.
+    ExerRootInfo& root() { return root_; }
+    ExerTypeInfo& info(const Type& type) { return infos_[types_.index(type)]; }
+
+    // The DEFAULT-FOR-EMPTY values, which the control table stores as it does its DEFAULTs.
+    struct EmptyValue {
+        unsigned type;
+        std::string text;
+        const void** slot;
+    };
+    const std::vector<EmptyValue>& empty_values() const { return emptyValues_; }
+
+private:
+    template <class T>
+    T* keep(std::vector<T> items) {
+        auto owned = std::make_shared<std::vector<T>>(std::move(items));
+        kept_.push_back(owned);
+        return owned->data();
+    }
+    template <class T>
+    T* keep_one(const T& item) {
+        return keep(std::vector<T>{item});
+    }
+    const char* keep_text(const std::string& text) { return texts_.emplace_back(text).c_str(); }
+
+    void add_namespaces(const Exer& options);
+    uint16_t row_of(const std::string& uri) const;
+    NameIndex sorted_index(std::vector<NameIndexEntry> entries);
+
+    void describe(const Type& type);
+    void describe_components(const TypeSpec& spec, ExerTypeInfo& info, ExerTypeExtra& extra);
+    void describe_alternatives(const TypeSpec& spec, ExerTypeInfo& info, ExerTypeExtra& extra);
+    void describe_list(const TypeSpec& spec, ExerTypeInfo& info);
+    const ExerNamedValues* named_values(const TypeSpec& spec);
+    const NamespaceRestriction* restriction(const Wildcard& wildcard);
+    const ExerOrderTable* order_table(const TypeSpec& spec);
+    Type empty_value_type(const Type& type) const;
+
+    bool has(const Type& type, uint32_t instructions) const { return types_[type].exer.flags & instructions; }
+    std::optional<size_t> content_of(const TypeSpec& spec) const;
+    bool is_text(const Type& type) const;
+    bool holds_qnames(const Type& type) const;
+
+    const TypeSet& types_;
+    ExerRootInfo root_{};
+    std::vector<ExerTypeInfo> infos_;
+    std::vector<ExerNamespace> namespaces_;
+    std::vector<EmptyValue> emptyValues_;
+    std::deque<std::string> texts_;
+    std::vector<std::shared_ptr<void>> kept_;
+};
+
+}  // namespace qorvun::test
