@@ -1,5 +1,7 @@
-/* What an application calls. Unless a comment says otherwise, a call returns 0 for success and one
- * of the codes that zeqDescribeReturnCode explains for anything else. */
+/* What an application calls: start a world, encode, decode, release, and the settings that go with that.
+ *
+ * Unless a comment says otherwise, a function that returns an int gives ZEQ_SUCCESS or another ReturnCode,
+ * and ZEQ_BAD_ARGUMENT for a NULL world. */
 #ifndef QORVUN_API_H
 #define QORVUN_API_H
 
@@ -11,428 +13,380 @@
 extern "C" {
 #endif
 
-typedef void *(*GetMemoryHook)(ZeqGlobal *world, uint64_t size);
-typedef void (*FreeMemoryHook)(ZeqGlobal *world, void *address);
-typedef void *(*ReallocMemoryHook)(ZeqGlobal *world, void *address, uint64_t size);
-typedef int (*PrintHook)(ZeqGlobal *world, const char *format, ...);
-typedef int (*VprintHook)(ZeqGlobal *world, const char *format, va_list arguments);
-typedef int (*UserFieldHook)(ZeqGlobal *world, void *a, void *b);
+/* ---- the world --------------------------------------------------------------------------------
+ * A world holds the settings and the results of calls. The application owns its record, which may be static
+ * or lie on the stack. The library takes no locks: each thread needs a world of its own. */
 
-/* 0 is success; `outputLength` holds the room on entry and the octets written on return. */
-typedef int (*CompressFunction)(ZeqGlobal *world, void *output, uint64_t *outputLength, const void *input,
-                                uint64_t inputLength, void *info);
-typedef int64_t (*CompSizeEstimator)(const void *input, uint64_t length, void *info);
-
-/* ---- the world: start-up, shut-down ---------------------------------------------------------- */
-
-/* Makes a second world that shares the tables of the first. */
-ZEQ_API int zeqDupWorld(ZeqGlobal *source, ZeqGlobal *destination);
-
-/* Size in octets that a world record must have. */
-ZEQ_API uint64_t zeqGetZeqGlobalSize(void);
-
-/* Does nothing and returns 0. */
-ZEQ_API int zeqInitSync(void);
-
-/* Does nothing. */
-ZEQ_API void zeqTermSync(void);
-
-/* Unloads a library loaded by zeqUOpenDynlib. */
-ZEQ_API int zeqUCloseDynlib(void *handle);
-
-/* Loads a shared library. */
-ZEQ_API void *zeqUOpenDynlib(const char *library);
-
-/* Like zeqinit, loading the control table from a shared library when none is given. */
-ZEQ_API int zeqUinit(ZeqGlobal *world, ControlTable *table, const char *library);
-
-/* Ends a world made by zeqUinit and unloads its shared library. */
-ZEQ_API void zeqUterm(ZeqGlobal *world);
-
-/* Makes a world ready for a control table. */
+/* Overwrites the record and links what the table's module was compiled for. The table must outlive the world.
+ * ZEQ_NO_CONTROL_TABLE, ZEQ_INCOMPATIBLE_TABLE or ZEQ_OUT_OF_MEMORY leave nothing to be ended. */
 ZEQ_API int zeqinit(ZeqGlobal *world, ControlTable *table);
 
-/* Ends a world and gives back what it holds. */
+/* Values, encodings and memory pools that the application still holds stay valid, but can no longer be
+ * released through this world. */
 ZEQ_API void zeqterm(ZeqGlobal *world);
 
-/* ---- encoding and decoding ------------------------------------------------------------------- */
+/* Starts `destination` with the table, links, memory functions and settings of `source`, for another thread.
+ * It shares the objects that were added to object sets, so it ends, with zeqterm, before its source does. */
+ZEQ_API int zeqDupWorld(ZeqGlobal *source, ZeqGlobal *destination);
 
-/* Converts an encoding of other rules to JSON. */
-ZEQ_API int zeqBinary2JSON(ZeqGlobal *world, int pdunum, uint32_t rules, DataBuffer *input,
-                           DataBuffer *output);
+/* ---- encoding and decoding --------------------------------------------------------------------
+ * A PDU number is the constant that the compiler gave a type. A value is passed by its address; where the C
+ * type is itself a pointer (a text, a linked list), that is the address of the pointer. The flags that steer
+ * both calls are explained in qorvun/flags.h. When a call fails, zeqGetErrMsg tells why and where. */
 
-/* Tells a user function which operation is running. */
-ZEQ_API int zeqCallerIsDecoder(ZeqGlobal *world);
-
-/* Compresses a complete encoding. */
-ZEQ_API int zeqCompress(ZeqGlobal *world, DataBuffer *input, DataBuffer *output, int mode);
-
-/* Decodes one encoding under the rules in force. */
-ZEQ_API int zeqDecode(ZeqGlobal *world, int *pdunum, DataBuffer *input, void **value);
-
-/* Length that encoding a value would give. */
-ZEQ_API uint64_t zeqDetermineEncodingLength(ZeqGlobal *world, int pdunum, void *value);
-
-/* Total length of the BER message that starts a buffer. */
-ZEQ_API uint64_t zeqDetermineMessageLength(ZeqGlobal *world, DataBuffer *input);
-
-/* Unused bits at the end of the last PER encoding. */
-ZEQ_API int zeqDetermineNumberOfPadBits(ZeqGlobal *world);
-
-/* Encodes a value under the rules in force. */
-ZEQ_API int zeqEncode(ZeqGlobal *world, int pdunum, void *value, DataBuffer *output);
-
-/* Octets of input that came before the current block. */
-ZEQ_API uint64_t zeqGetByteOffset(ZeqGlobal *world);
-
-/* Octets consumed by the last decoding. */
-ZEQ_API uint64_t zeqGetBytesReadByDecoder(ZeqGlobal *world);
-
-/* Encoding rules in force. */
+/* One of EncodingRules. Rules that the module wasn't compiled for give ZEQ_RULES_NOT_LINKED, and are in force
+ * all the same. */
+ZEQ_API int zeqSetEncodingRules(ZeqGlobal *world, uint32_t rules);
 ZEQ_API uint32_t zeqGetEncodingRules(ZeqGlobal *world);
 
-/* Converts a JSON encoding to other rules. */
+/* Checks the value's constraints and encodes it; the value isn't written to.
+ *
+ * With `output->value` NULL the library allocates the encoding, which the caller releases with zeqFreeBuf. So
+ * clear the record before it is used again. Otherwise `output` is the caller's buffer and its size, and
+ * ZEQ_BUFFER_TOO_SMALL says that it wasn't enough. On return `output` is the encoding itself: with definite
+ * lengths BER and DER leave it at the end of the buffer, unless FRONT_ALIGN is set. Texts don't end with NUL.
+ * After a failure the length is 0 and nothing is allocated. */
+ZEQ_API int zeqEncode(ZeqGlobal *world, int pdunum, void *value, DataBuffer *output);
+
+/* Decodes the encoding that `input` begins with, and checks the value's constraints.
+ *
+ * `*pdunum` names the type. Under BER, XER and E-XER it may be 0, and then receives the PDU that the
+ * outermost tag or element stands for. With `*value` NULL the library allocates the value, which the caller
+ * releases with zeqFreePDU. So clear the pointer before it is used again. Otherwise it is a buffer of the
+ * size given to zeqSetDecodingLength, in which the whole value is built and which must not go to zeqFreePDU;
+ * `*value` moves up to a multiple of 8. A value needs its input no longer, unless its type has
+ * ZEQ_TYPE_REFERS_TO_INPUT.
+ *
+ * ZEQ_END_OF_INPUT: the message is cut off, and may be good once the rest has come. After any failure nothing
+ * is allocated. */
+ZEQ_API int zeqDecode(ZeqGlobal *world, int *pdunum, DataBuffer *input, void **value);
+
+/* Releases a value and all that it points to. Each piece must have come from the world's memory functions, as
+ * those of zeqDecode and zeqCpyValue do. ZEQ_OUT_OF_RANGE for a wrong PDU number. */
+ZEQ_API int zeqFreePDU(ZeqGlobal *world, int pdunum, void *value);
+
+/* Releases `output->value` of a call that allocated it; NULL is allowed. */
+ZEQ_API void zeqFreeBuf(ZeqGlobal *world, void *buffer);
+
+/* What went wrong in the last encoding or decoding, with the path to the component; empty after a success.
+ * The text belongs to the world and lasts until its next call. */
+ZEQ_API char *zeqGetErrMsg(ZeqGlobal *world);
+
+/* A constant text; NULL for a number that is no code. The world may be NULL. */
+ZEQ_API const char *zeqDescribeReturnCode(ZeqGlobal *world, int code);
+
+/* Each call replaces the whole word: to add a flag, OR it to what the getter returns. zeqSetFlags sets both
+ * words, zeqGetFlags gives their union. */
+ZEQ_API int zeqSetEncodingFlags(ZeqGlobal *world, uint64_t flags);
+ZEQ_API uint64_t zeqGetEncodingFlags(ZeqGlobal *world);
+ZEQ_API int zeqSetDecodingFlags(ZeqGlobal *world, uint64_t flags);
+ZEQ_API uint64_t zeqGetDecodingFlags(ZeqGlobal *world);
+ZEQ_API int zeqSetFlags(ZeqGlobal *world, uint64_t flags);
+ZEQ_API uint64_t zeqGetFlags(ZeqGlobal *world);
+
+/* PRESET_... */
+ZEQ_API void zeqSetPresetDecFlags(ZeqGlobal *world, uint16_t flags);
+ZEQ_API uint16_t zeqGetPresetDecFlags(ZeqGlobal *world);
+
+/* Octets of input that the last decoding took: the next message begins there. */
+ZEQ_API uint64_t zeqGetBytesReadByDecoder(ZeqGlobal *world);
+
+/* The size of the caller's buffer for a decoded or copied value, or the limit under RESTRAIN. A decoding
+ * leaves here what its value takes, so set a buffer's size before each call. */
+ZEQ_API int zeqSetDecodingLength(ZeqGlobal *world, uint64_t length);
+ZEQ_API uint64_t zeqGetDecodingLength(ZeqGlobal *world);
+
+/* The octets that zeqEncode would write; 0 when it would fail. */
+ZEQ_API uint64_t zeqDetermineEncodingLength(ZeqGlobal *world, int pdunum, void *value);
+
+/* All octets of the BER message whose beginning is in `input`; 0 while its length octets haven't come, and
+ * when its length is indefinite. */
+ZEQ_API uint64_t zeqDetermineMessageLength(ZeqGlobal *world, DataBuffer *input);
+
+/* Bits that fill up the last octet of the last PER encoding; 8 when the value took none. */
+ZEQ_API int zeqDetermineNumberOfPadBits(ZeqGlobal *world);
+ZEQ_API void zeqSetPaddingBits(ZeqGlobal *world, int count);
+
+/* Moves `buffer` past the octets that equal `pad`; ZEQ_END_OF_INPUT when nothing else is left. */
+ZEQ_API int zeqSkipPadBytes(ZeqGlobal *world, DataBuffer *buffer, int pad);
+
+/* ---- limits on hostile input ------------------------------------------------------------------
+ * Decoders recurse, so these limits protect the stack. 0 switches one off. */
+
+/* Levels of SET, SEQUENCE, CHOICE, SET OF and SEQUENCE OF, 64 at first: ZEQ_VALUES_TOO_DEEP. */
+ZEQ_API int zeqSetSeqSetNestingLimit(ZeqGlobal *world, uint32_t limit);
+ZEQ_API uint32_t zeqGetSeqSetNestingLimit(ZeqGlobal *world);
+
+/* Levels of constructed strings under BER, 10 at first: ZEQ_STRINGS_TOO_DEEP. */
+ZEQ_API int zeqSetConstructedNestingLimit(ZeqGlobal *world, uint32_t limit);
+ZEQ_API uint32_t zeqGetConstructedNestingLimit(ZeqGlobal *world);
+
+/* To find a good limit: while this is on, the world notes the deepest level that it meets. */
+ZEQ_API int zeqSetCheckForMaxNesting(ZeqGlobal *world, int on);
+ZEQ_API int zeqGetCheckForMaxNesting(ZeqGlobal *world);
+ZEQ_API uint32_t zeqGetMaxNesting(ZeqGlobal *world);
+
+/* ---- JSON and XML ----------------------------------------------------------------------------- */
+
+/* JSON_... */
+ZEQ_API int zeqSetJsonFlags(ZeqGlobal *world, uint64_t flags);
+ZEQ_API uint64_t zeqGetJsonFlags(ZeqGlobal *world);
+
+/* Blanks for each level, 2 at first and 256 at most. */
+ZEQ_API int zeqSetJsonIndentSize(ZeqGlobal *world, int size);
+ZEQ_API int zeqGetJsonIndentSize(ZeqGlobal *world);
+
+/* Decode and encode in one call. `rules` are those of the side that isn't JSON; `output` is as for
+ * zeqEncode. */
+ZEQ_API int zeqBinary2JSON(ZeqGlobal *world, int pdunum, uint32_t rules, DataBuffer *input,
+                           DataBuffer *output);
 ZEQ_API int zeqJSON2Binary(ZeqGlobal *world, int pdunum, uint32_t rules, DataBuffer *input,
                            DataBuffer *output);
 
-/* Chooses the encoding rules. */
-ZEQ_API int zeqSetEncodingRules(ZeqGlobal *world, uint32_t rules);
-
-/* Reads and passes the two length prefixes of a compressed encoding. */
-ZEQ_API int zeqSkipCompressionPrefix(ZeqGlobal *world, DataBuffer *buffer, uint64_t *plainLength,
-                                     uint64_t *compressedLength);
-
-/* Passes leading pad octets. */
-ZEQ_API int zeqSkipPadBytes(ZeqGlobal *world, DataBuffer *buffer, int pad);
-
-/* Expands a compressed encoding. */
-ZEQ_API int zeqUnCompress(ZeqGlobal *world, DataBuffer *input, DataBuffer *output, int mode);
-
-/* ---- releasing what the library allocated ---------------------------------------------------- */
-
-/* Releases an encoding that the library allocated. */
-ZEQ_API void zeqFreeBuf(ZeqGlobal *world, void *buffer);
-
-/* Releases a decoded value. */
-ZEQ_API int zeqFreePDU(ZeqGlobal *world, int pdunum, void *value);
-
-/* ---- messages and printing ------------------------------------------------------------------- */
-
-/* Closes the trace file. */
-ZEQ_API int zeqCloseTraceFile(ZeqGlobal *world);
-
-/* Fixed text for a return code. */
-ZEQ_API const char *zeqDescribeReturnCode(ZeqGlobal *world, int code);
-
-/* Text of the last message. */
-ZEQ_API char *zeqGetErrMsg(ZeqGlobal *world);
-
-/* Reads the indentation of printed values. */
-ZEQ_API uint32_t zeqGetPrintIndent(ZeqGlobal *world);
-
-/* Reads the application's print function. */
-ZEQ_API void zeqGetUserPrint(ZeqGlobal *world, FILE **stream, PrintHook *print);
-
-/* Reads the application's va_list print function. */
-ZEQ_API void zeqGetUserVprint(ZeqGlobal *world, FILE **stream, VprintHook *print);
-
-/* Prints a value in ASN.1 value notation. */
-ZEQ_API int zeqPrintPDU(ZeqGlobal *world, int pdunum, void *value);
-
-/* Sends printing and tracing to a file. */
-ZEQ_API int zeqOpenTraceFile(ZeqGlobal *world, const char *path);
-
-/* Prints through the application's hooks or the trace stream. */
-ZEQ_API int zeqPrint(ZeqGlobal *world, const char *format, ...);
-
-/* Sets the indentation of printed values. */
-ZEQ_API void zeqSetPrintIndent(ZeqGlobal *world, uint32_t indent);
-
-/* Installs the application's print function. */
-ZEQ_API void zeqSetUserPrint(ZeqGlobal *world, FILE *stream, PrintHook print);
-
-/* Installs the application's va_list print function. */
-ZEQ_API void zeqSetUserVprint(ZeqGlobal *world, FILE *stream, VprintHook print);
-
-/* ---- flags, limits and other settings -------------------------------------------------------- */
-
-/* Tells whether the deepest nesting is recorded. */
-ZEQ_API int zeqGetCheckForMaxNesting(ZeqGlobal *world);
-
-/* Reads the estimator of the compressed size. */
-ZEQ_API int zeqGetCompSizeEstimator(ZeqGlobal *world, CompSizeEstimator *estimator);
-
-/* Reads the compatibility flags. */
-ZEQ_API uint64_t zeqGetCompatibilityFlags(ZeqGlobal *world);
-
-/* Version of the compiler that made the control table. */
-ZEQ_API int zeqGetCompilerVersion(ZeqGlobal *world);
-
-/* Reads the compression functions. */
-ZEQ_API int zeqGetCompressDecompressFunctions(ZeqGlobal *world, CompressFunction *compress,
-                                              CompressFunction *decompress);
-
-/* Reads the word handed to the compression functions. */
-ZEQ_API int zeqGetCompressDecompressInfo(ZeqGlobal *world, void **info);
-
-/* Reads the nesting limit of constructed strings. */
-ZEQ_API uint32_t zeqGetConstructedNestingLimit(ZeqGlobal *world);
-
-/* Reads the debug flags. */
-ZEQ_API uint64_t zeqGetDebugFlags(ZeqGlobal *world);
-
-/* Reads the decoding flags. */
-ZEQ_API uint64_t zeqGetDecodingFlags(ZeqGlobal *world);
-
-/* Reads the size set or left by the last decoding. */
-ZEQ_API uint64_t zeqGetDecodingLength(ZeqGlobal *world);
-
-/* Reads the encoding flags. */
-ZEQ_API uint64_t zeqGetEncodingFlags(ZeqGlobal *world);
-
-/* Encoding and decoding flags ORed together. */
-ZEQ_API uint64_t zeqGetFlags(ZeqGlobal *world);
-
-/* Reads the formatter's buffer size. */
-ZEQ_API uint64_t zeqGetFormatterBufferSize(ZeqGlobal *world);
-
-/* Reads the internal flags. */
-ZEQ_API uint64_t zeqGetInternalFlags(ZeqGlobal *world);
-
-/* Reads the JSON options. */
-ZEQ_API uint64_t zeqGetJsonFlags(ZeqGlobal *world);
-
-/* Reads the JSON indentation step. */
-ZEQ_API int zeqGetJsonIndentSize(ZeqGlobal *world);
-
-/* Deepest nesting met. */
-ZEQ_API uint32_t zeqGetMaxNesting(ZeqGlobal *world);
-
-/* Reads the preset decoding flags. */
-ZEQ_API uint16_t zeqGetPresetDecFlags(ZeqGlobal *world);
-
-/* Version that the compatibility flags stand for. */
-ZEQ_API int zeqGetRuntimeVersion(ZeqGlobal *world);
-
-/* Reads the nesting limit of structured values. */
-ZEQ_API uint32_t zeqGetSeqSetNestingLimit(ZeqGlobal *world);
-
-/* Reads copier and comparer of the user field of open types. */
-ZEQ_API void zeqGetUserFieldCpyCmp(ZeqGlobal *world, UserFieldHook *copy, UserFieldHook *compare);
-
-/* Switches recording of the deepest nesting. */
-ZEQ_API int zeqSetCheckForMaxNesting(ZeqGlobal *world, int on);
-
-/* Installs the estimator of the compressed size. */
-ZEQ_API int zeqSetCompSizeEstimator(ZeqGlobal *world, CompSizeEstimator estimator);
-
-/* Sets the compatibility flags. */
-ZEQ_API int zeqSetCompatibilityFlags(ZeqGlobal *world, uint64_t flags);
-
-/* Installs compression functions. */
-ZEQ_API int zeqSetCompressDecompressFunctions(ZeqGlobal *world, CompressFunction compress,
-                                              CompressFunction decompress);
-
-/* Sets the word handed to the compression functions. */
-ZEQ_API int zeqSetCompressDecompressInfo(ZeqGlobal *world, void *info);
-
-/* Limits the nesting of constructed strings. */
-ZEQ_API int zeqSetConstructedNestingLimit(ZeqGlobal *world, uint32_t limit);
-
-/* Switches debug output of encode and decode calls: ZEQ_DEBUG_... */
-ZEQ_API int zeqSetDebugFlags(ZeqGlobal *world, uint64_t flags);
-
-/* Sets the decoding flags. */
-ZEQ_API int zeqSetDecodingFlags(ZeqGlobal *world, uint64_t flags);
-
-/* Sets the size of the caller's value buffer or memory limit. */
-ZEQ_API int zeqSetDecodingLength(ZeqGlobal *world, uint64_t length);
-
-/* Sets the encoding flags. */
-ZEQ_API int zeqSetEncodingFlags(ZeqGlobal *world, uint64_t flags);
-
-/* Sets encoding and decoding flags together. */
-ZEQ_API int zeqSetFlags(ZeqGlobal *world, uint64_t flags);
-
-/* Sets the formatter's buffer size. */
-ZEQ_API int zeqSetFormatterBufferSize(ZeqGlobal *world, uint64_t size);
-
-/* Sets the internal flags. */
-ZEQ_API int zeqSetInternalFlags(ZeqGlobal *world, uint64_t flags);
-
-/* Sets the JSON options. */
-ZEQ_API int zeqSetJsonFlags(ZeqGlobal *world, uint64_t flags);
-
-/* Sets the JSON indentation step. */
-ZEQ_API int zeqSetJsonIndentSize(ZeqGlobal *world, int size);
-
-/* Sets the count of PER pad bits. */
-ZEQ_API void zeqSetPaddingBits(ZeqGlobal *world, int count);
-
-/* Sets the preset decoding flags. */
-ZEQ_API void zeqSetPresetDecFlags(ZeqGlobal *world, uint16_t flags);
-
-/* Sets the compatibility flags of an earlier version. */
-ZEQ_API int zeqSetRuntimeVersion(ZeqGlobal *world, int version);
-
-/* Limits the nesting of structured values. */
-ZEQ_API int zeqSetSeqSetNestingLimit(ZeqGlobal *world, uint32_t limit);
-
-/* Installs copier and comparer of the user field of open types. */
-ZEQ_API void zeqSetUserFieldCpyCmp(ZeqGlobal *world, UserFieldHook copy, UserFieldHook compare);
-
-/* Sets the document type named in XML documents. */
+/* What XML documents name in their prolog. The texts aren't copied. */
+enum { ZEQ_DTD_NONE = 0, ZEQ_DTD_SYSTEM = 1, ZEQ_DTD_PUBLIC = 2 };
 ZEQ_API int zeqSetXmlDTD(ZeqGlobal *world, const char *name, const char *uri, uint16_t kind);
-
-/* Sets the stylesheet named in XML documents. */
 ZEQ_API int zeqSetXmlStylesheet(ZeqGlobal *world, const char *href);
 
-/* ---- memory ---------------------------------------------------------------------------------- */
+/* ---- printing and tracing ---------------------------------------------------------------------
+ * All text of the library goes through zeqPrint: to the application's hook if there is one, else to the
+ * world's stream, which is stdout at first. More ways to show values and encodings are in
+ * qorvun/present.h. */
 
-/* Allocates work memory for user encoding functions. */
-ZEQ_API void *ZeqSafeWorkMalloc(ZeqGlobal *world, void *request);
+typedef int (*PrintHook)(ZeqGlobal *world, const char *format, ...);
+typedef int (*VprintHook)(ZeqGlobal *world, const char *format, va_list arguments);
 
-/* As zeqFreeMemory, with memory faults trapped. */
-ZEQ_API void _zeqFreeMemory(ZeqGlobal *world, void *address);
+/* In ASN.1 value notation. What is wrong inside a value is shown, and is no failure. */
+ZEQ_API int zeqPrintPDU(ZeqGlobal *world, int pdunum, void *value);
 
-/* As zeqGetInitializedMemory, with memory faults trapped. */
-ZEQ_API void *_zeqGetInitializedMemory(ZeqGlobal *world, uint64_t size);
+/* Like printf; returns the count of characters. */
+ZEQ_API int zeqPrint(ZeqGlobal *world, const char *format, ...);
 
-/* As zeqGetMemory, with memory faults trapped. */
-ZEQ_API void *_zeqGetMemory(ZeqGlobal *world, uint64_t size);
+/* ZEQ_DEBUG_...: what every encoding and decoding prints from now on. */
+ZEQ_API int zeqSetDebugFlags(ZeqGlobal *world, uint64_t flags);
+ZEQ_API uint64_t zeqGetDebugFlags(ZeqGlobal *world);
 
-/* Adds a block to a stack memory. */
-ZEQ_API void *zeqAddNewStackBlockN(ZeqGlobal *world, StackMemory *stack, uint64_t size);
+/* Indents all lines of printed values. */
+ZEQ_API void zeqSetPrintIndent(ZeqGlobal *world, uint32_t indent);
+ZEQ_API uint32_t zeqGetPrintIndent(ZeqGlobal *world);
 
-/* Empties a memory pool and keeps its blocks. */
-ZEQ_API int zeqCleanMemoryHandle(ZeqGlobal *world, MemoryHandle *handle);
+/* A NULL stream keeps the one there is, a NULL hook removes it. Of the two hooks the one with a va_list wins;
+ * the other gets eight numbers and eight doubles at most. */
+ZEQ_API void zeqSetUserVprint(ZeqGlobal *world, FILE *stream, VprintHook print);
+ZEQ_API void zeqGetUserVprint(ZeqGlobal *world, FILE **stream, VprintHook *print);
+ZEQ_API void zeqSetUserPrint(ZeqGlobal *world, FILE *stream, PrintHook print);
+ZEQ_API void zeqGetUserPrint(ZeqGlobal *world, FILE **stream, PrintHook *print);
 
-/* Makes a memory pool and activates it. */
-ZEQ_API MemoryHandle *zeqCreateMemoryHandle(ZeqGlobal *world, uint32_t minBlockSize);
+/* Empties the file and makes it the world's stream, until it is closed here or by zeqterm. */
+ZEQ_API int zeqOpenTraceFile(ZeqGlobal *world, const char *path);
+ZEQ_API int zeqCloseTraceFile(ZeqGlobal *world);
 
-/* Releases a memory pool. */
-ZEQ_API int zeqDeleteMemoryHandle(ZeqGlobal *world, MemoryHandle *handle);
+/* ---- memory -----------------------------------------------------------------------------------
+ * Values, encodings and texts that the library hands out come from the world's hooks, which call malloc and
+ * free at first. Whatever is released goes to the hooks in force then, so change them only while nothing is
+ * out. The functions that allocate and release need a world that isn't NULL. */
 
-/* Releases through the world's memory hooks. */
-ZEQ_API void zeqFree(ZeqGlobal *world, void *address);
+typedef void *(*GetMemoryHook)(ZeqGlobal *world, uint64_t size); /* aligned to 8; NULL: out of memory */
+typedef void (*FreeMemoryHook)(ZeqGlobal *world, void *address);
+typedef void *(*ReallocMemoryHook)(ZeqGlobal *world, void *address, uint64_t size);
 
-/* Releases memory from zeqGetMemory. */
-ZEQ_API void zeqFreeMemory(ZeqGlobal *world, void *address);
-
-/* Releases all added blocks of a stack memory. */
-ZEQ_API void zeqFreeStack(ZeqGlobal *world, StackMemory *stack);
-
-/* Pops a stack memory back to a mark. */
-ZEQ_API void zeqFreeStackBlocks(ZeqGlobal *world, StackMemory *stack, void *mark);
-
-/* The active memory pool. */
-ZEQ_API MemoryHandle *zeqGetActiveMemoryHandle(ZeqGlobal *world);
-
-/* Allocates zero-filled memory. */
-ZEQ_API void *zeqGetInitializedMemory(ZeqGlobal *world, uint64_t size);
-
-/* Allocates memory for the application. */
-ZEQ_API void *zeqGetMemory(ZeqGlobal *world, uint64_t size);
-
-/* Counts, and prints on request, what a memory pool holds. */
-ZEQ_API int zeqGetMemoryHandleStat(ZeqGlobal *world, MemoryHandle *handle, MemoryHandleStats *stats,
-                                   int flags);
-
-/* Reads the memory functions in use. */
+ZEQ_API void zeqSetUserMallocFreeRealloc(ZeqGlobal *world, GetMemoryHook allocate, FreeMemoryHook release,
+                                         ReallocMemoryHook resize);
 ZEQ_API void zeqGetUserMallocFreeRealloc(ZeqGlobal *world, GetMemoryHook *allocate, FreeMemoryHook *release,
                                          ReallocMemoryHook *resize);
 
-/* Starts a stack memory on a block of the caller's. */
-ZEQ_API void *zeqInitStackMem(StackMemory *stack, void *block, uint64_t size);
+/* For the parts of a value that zeqFreePDU is to release. The second one clears the memory. */
+ZEQ_API void *zeqGetMemory(ZeqGlobal *world, uint64_t size);
+ZEQ_API void *zeqGetInitializedMemory(ZeqGlobal *world, uint64_t size);
+ZEQ_API void zeqFreeMemory(ZeqGlobal *world, void *address);
 
-/* Allocates through the world's memory hooks. */
+/* The same, but a memory fault in a hook gives NULL, or is passed over. */
+ZEQ_API void *_zeqGetMemory(ZeqGlobal *world, uint64_t size);
+ZEQ_API void *_zeqGetInitializedMemory(ZeqGlobal *world, uint64_t size);
+ZEQ_API void _zeqFreeMemory(ZeqGlobal *world, void *address);
+
+/* The hooks themselves. zeqRealloc gives NULL unless the application has set a hook for it or a pool is
+ * active. */
 ZEQ_API void *zeqMalloc(ZeqGlobal *world, uint64_t size);
-
-/* Resizes through the world's memory hooks. */
+ZEQ_API void zeqFree(ZeqGlobal *world, void *address);
 ZEQ_API void *zeqRealloc(ZeqGlobal *world, void *address, uint64_t size);
 
-/* Switches the world to a memory pool, or back. */
+/* For user encoding functions, while they run: memory that goes with the call. `request` is two uint64_t, the
+ * size and a word that is overwritten. */
+ZEQ_API void *ZeqSafeWorkMalloc(ZeqGlobal *world, void *request);
+
+/* ---- memory pools -----------------------------------------------------------------------------
+ * While a pool is active it takes the place of the hooks. Values can then be released all at once, without
+ * zeqFreePDU; one that is released alone must be so while its own pool is active. */
+
+/* The new pool is active at once; NULL without memory. It grows by blocks of at least this size. */
+ZEQ_API MemoryHandle *zeqCreateMemoryHandle(ZeqGlobal *world, uint32_t minBlockSize);
+
+/* NULL brings the hooks back. */
 ZEQ_API int zeqSetActiveMemoryHandle(ZeqGlobal *world, MemoryHandle *handle);
+ZEQ_API MemoryHandle *zeqGetActiveMemoryHandle(ZeqGlobal *world);
 
-/* Installs the application's memory functions. */
-ZEQ_API void zeqSetUserMallocFreeRealloc(ZeqGlobal *world, GetMemoryHook allocate, FreeMemoryHook release,
-                                         ReallocMemoryHook resize);
+/* Both end all that was allocated from the pool. The first keeps its blocks for further use. */
+ZEQ_API int zeqCleanMemoryHandle(ZeqGlobal *world, MemoryHandle *handle);
+ZEQ_API int zeqDeleteMemoryHandle(ZeqGlobal *world, MemoryHandle *handle);
 
-/* ---- types, DEFAULT values and information objects ------------------------------------------- */
+/* `flags`: how closely to look, and perhaps ZEQ_POOL_NO_ADDRESSES. ZEQ_INTERNAL_ERROR for a damaged pool. */
+enum {
+    ZEQ_POOL_SIZE = 0,  /* blocks and total size only */
+    ZEQ_POOL_USAGE = 1, /* all of the record */
+    ZEQ_POOL_PRINT_USAGE = 2,
+    ZEQ_POOL_PRINT_BLOCKS = 3,
+    ZEQ_POOL_PRINT_PIECES = 4,
+    ZEQ_POOL_NO_ADDRESSES = 0x20
+};
+ZEQ_API int zeqGetMemoryHandleStat(ZeqGlobal *world, MemoryHandle *handle, MemoryHandleStats *stats,
+                                   int flags);
 
-/* Adds an object to an extensible set. */
-ZEQ_API int zeqAddInfoObject(ZeqGlobal *world, int set, void *object);
+/* ---- stack memory -----------------------------------------------------------------------------
+ * Room for the handlers of zeqSAXParse, which take it by moving `current` towards `end`. The blocks that are
+ * added last until they are released here, or until zeqterm. */
 
-/* Counts the characters of valid UTF-8 text, 0 when invalid. */
-ZEQ_API uint64_t zeqCheckUTF8String(const uint8_t *octets, uint64_t length, int strict);
+/* The first block is the caller's, aligned to 8 and with 24 octets for a header. Returns its end. */
+ZEQ_API void *zeqInitStackMem(StackMemory *stack, void *block, uint64_t size);
 
-/* DEFAULT value of a component. */
-ZEQ_API void *zeqGetDefaultValue(ZeqGlobal *world, int field);
+/* Makes a block with room for `size` octets the top one; NULL without memory. */
+ZEQ_API void *zeqAddNewStackBlockN(ZeqGlobal *world, StackMemory *stack, uint64_t size);
 
-/* Finds the n-th unknown extension kept in a value. */
-ZEQ_API int zeqGetExtensionAddition(ZeqGlobal *world, void *value, int n, DataBuffer *output);
+/* Goes back to `mark`, an earlier `current` that lies below the top block. */
+ZEQ_API void zeqFreeStackBlocks(ZeqGlobal *world, StackMemory *stack, void *mark);
 
-/* Object with a given UNIQUE value. */
-ZEQ_API void *zeqGetInfoObject(ZeqGlobal *world, int set, void *key);
+/* Goes back to the empty first block. */
+ZEQ_API void zeqFreeStack(ZeqGlobal *world, StackMemory *stack);
 
-/* First object of an information object set. */
+/* ---- information objects and open types -------------------------------------------------------
+ * Object sets are numbered from 1. An object is a value of the set's class. */
+
+/* The first node of the set's list; NULL when there is none. Adding or removing may replace the list. */
 ZEQ_API InfoObjectNode *zeqGetInfoObjectSet(ZeqGlobal *world, int set);
 
-/* Name record of a type. */
-ZEQ_API NameRecord *zeqGetPDUName(ZeqGlobal *world, int type);
+/* The object whose UNIQUE field equals the value at `key`, or NULL. */
+ZEQ_API void *zeqGetInfoObject(ZeqGlobal *world, int set, void *key);
 
-/* Removes an object from an extensible set. */
+/* Only this world sees the change. The object isn't copied: it must last until it is removed or the world
+ * ends, and is removed by its address. ZEQ_SET_NOT_EXTENSIBLE, ZEQ_OBJECT_EXISTS (its key does),
+ * ZEQ_OBJECT_NOT_FOUND. */
+ZEQ_API int zeqAddInfoObject(ZeqGlobal *world, int set, void *object);
 ZEQ_API int zeqRemoveInfoObject(ZeqGlobal *world, int set, void *object);
 
-/* ---- services of other memory managers, answered with fixed codes ---------------------------- */
+/* Copier and comparer call these with two open types, for the word that an application keeps in them. A
+ * result other than 0 ends the call with ZEQ_USER_FIELD_FAILED. */
+typedef int (*UserFieldHook)(ZeqGlobal *world, void *a, void *b);
+ZEQ_API void zeqSetUserFieldCpyCmp(ZeqGlobal *world, UserFieldHook copy, UserFieldHook compare);
+ZEQ_API void zeqGetUserFieldCpyCmp(ZeqGlobal *world, UserFieldHook *copy, UserFieldHook *compare);
 
-/* Not supported, returns 56. */
+/* ---- compression ------------------------------------------------------------------------------
+ * A compressed encoding is two lengths in base 128, the plain and the compressed one, and the compressed
+ * octets. Under COMPRESS zeqEncode and zeqDecode see to it themselves. zeqLinkZlib installs functions that
+ * use zlib. */
+
+/* 0 is success, and failures are best negative; `outputLength` holds the room on entry and the octets written
+ * on return. */
+typedef int (*CompressFunction)(ZeqGlobal *world, void *output, uint64_t *outputLength, const void *input,
+                                uint64_t inputLength, void *info);
+/* The room that compressing this input needs. */
+typedef int64_t (*CompSizeEstimator)(const void *input, uint64_t length, void *info);
+
+/* `output` is as for zeqEncode; `mode` must be 0. */
+ZEQ_API int zeqCompress(ZeqGlobal *world, DataBuffer *input, DataBuffer *output, int mode);
+ZEQ_API int zeqUnCompress(ZeqGlobal *world, DataBuffer *input, DataBuffer *output, int mode);
+
+/* Moves `buffer` past the two lengths. Either result may be NULL. */
+ZEQ_API int zeqSkipCompressionPrefix(ZeqGlobal *world, DataBuffer *buffer, uint64_t *plainLength,
+                                     uint64_t *compressedLength);
+
+ZEQ_API int zeqSetCompressDecompressFunctions(ZeqGlobal *world, CompressFunction compress,
+                                              CompressFunction decompress);
+ZEQ_API int zeqGetCompressDecompressFunctions(ZeqGlobal *world, CompressFunction *compress,
+                                              CompressFunction *decompress);
+ZEQ_API int zeqSetCompSizeEstimator(ZeqGlobal *world, CompSizeEstimator estimator);
+ZEQ_API int zeqGetCompSizeEstimator(ZeqGlobal *world, CompSizeEstimator *estimator);
+
+/* The last argument of all three functions. */
+ZEQ_API int zeqSetCompressDecompressInfo(ZeqGlobal *world, void *info);
+ZEQ_API int zeqGetCompressDecompressInfo(ZeqGlobal *world, void **info);
+
+/* ---- questions -------------------------------------------------------------------------------- */
+
+/* For functions that the library calls: the RunningOperation. */
+ZEQ_API int zeqCallerIsDecoder(ZeqGlobal *world);
+
+/* The count of characters; 0 when the text is empty or no UTF-8. `strict` also refuses overlong forms,
+ * surrogates, U+FFFE, U+FFFF and all beyond U+10FFFF. */
+ZEQ_API uint64_t zeqCheckUTF8String(const uint8_t *octets, uint64_t length, int strict);
+
+/* By index in the table's fields, which isn't checked; NULL without a DEFAULT. The value is the table's. */
+ZEQ_API void *zeqGetDefaultValue(ZeqGlobal *world, int field);
+
+/* By index in the table's types, not by PDU number; NULL without a name. */
+ZEQ_API NameRecord *zeqGetPDUName(ZeqGlobal *world, int type);
+
+/* Of the compiler that made the table; 0 when it didn't say. */
+ZEQ_API int zeqGetCompilerVersion(ZeqGlobal *world);
+
+/* sizeof(ZeqGlobal), for callers in other languages. */
+ZEQ_API uint64_t zeqGetZeqGlobalSize(void);
+
+/* ---- control tables in shared libraries ------------------------------------------------------- */
+
+/* As zeqinit. Without a table, it loads the library and asks its function zeqGetHeader for one
+ * (ZEQ_LIBRARY_NOT_LOADED). zeqUterm ends such a world and unloads the library. */
+ZEQ_API int zeqUinit(ZeqGlobal *world, ControlTable *table, const char *library);
+ZEQ_API void zeqUterm(ZeqGlobal *world);
+
+/* dlopen and dlclose. */
+ZEQ_API void *zeqUOpenDynlib(const char *library);
+ZEQ_API int zeqUCloseDynlib(void *handle);
+
+/* ---- peers that run earlier versions ---------------------------------------------------------- */
+
+/* Behave as version 1 to 5 did where it strayed from a standard; 0 is the present one. The getter gives -2
+ * when the compatibility flags are those of no version. */
+ZEQ_API int zeqSetRuntimeVersion(ZeqGlobal *world, int version);
+ZEQ_API int zeqGetRuntimeVersion(ZeqGlobal *world);
+
+/* The single flags that a version stands for. */
+ZEQ_API int zeqSetCompatibilityFlags(ZeqGlobal *world, uint64_t flags);
+ZEQ_API uint64_t zeqGetCompatibilityFlags(ZeqGlobal *world);
+
+/* Switches for generated code and tools. */
+ZEQ_API int zeqSetInternalFlags(ZeqGlobal *world, uint64_t flags);
+ZEQ_API uint64_t zeqGetInternalFlags(ZeqGlobal *world);
+
+/* ---- for programs written for other editions --------------------------------------------------
+ * This one works in memory alone: it has no files, sockets or marked objects. These calls change nothing. */
+
+/* Each fails with its own code, such as ZEQ_INPUT_FILE_NOT_OPENED or ZEQ_NOT_SUPPORTED. */
+ZEQ_API int zeqOpenDecoderInputFile(ZeqGlobal *world, const char *path);
 ZEQ_API int zeqCloseDecoderInputFile(ZeqGlobal *world);
-
-/* Not supported, returns 59. */
+ZEQ_API int zeqOpenEncoderOutputFile(ZeqGlobal *world, const char *path);
 ZEQ_API int zeqCloseEncoderOutputFile(ZeqGlobal *world);
+ZEQ_API int zeqSetBuffer(ZeqGlobal *world, void *buffer);
+ZEQ_API int zeqGetBuffer(ZeqGlobal *world, void **buffer);
+ZEQ_API int zeqSetTemporaryBuffer(ZeqGlobal *world, void *buffer);
+ZEQ_API int zeqSetUserStack(void *stack);
+ZEQ_API int zeqGetExtensionAddition(ZeqGlobal *world, void *value, int n, DataBuffer *output);
 
-/* No effect. */
+/* These give 0 or NULL. */
+ZEQ_API int zeqInitSync(void);
+ZEQ_API void zeqTermSync(void);
+ZEQ_API int zeqSetMinFileSize(ZeqGlobal *world, uint64_t size);
+ZEQ_API uint64_t zeqGetMinFileSize(ZeqGlobal *world);
+ZEQ_API uint64_t zeqGetByteOffset(ZeqGlobal *world);
+ZEQ_API void zeqSetTimeout(ZeqGlobal *world, int seconds);
+ZEQ_API void *zeqMarkObj(ZeqGlobal *world, int kind, void *address);
+ZEQ_API int zeqUnmarkObj(ZeqGlobal *world, void *object);
+ZEQ_API int zeqTestObj(ZeqGlobal *world, void *object);
+ZEQ_API void *zeqGetObj(ZeqGlobal *world, void *object);
 ZEQ_API void zeqFreeObjectStack(void);
 
-/* Not supported, returns 48. */
-ZEQ_API int zeqGetBuffer(ZeqGlobal *world, void **buffer);
-
-/* No effect, returns 0. */
-ZEQ_API uint64_t zeqGetMinFileSize(ZeqGlobal *world);
-
-/* No marked memory objects, returns 0. */
-ZEQ_API void *zeqGetObj(ZeqGlobal *world, void *object);
-
-/* No marked memory objects, returns 0. */
-ZEQ_API void *zeqMarkObj(ZeqGlobal *world, int kind, void *address);
-
-/* Not supported, returns 57. */
-ZEQ_API int zeqOpenDecoderInputFile(ZeqGlobal *world, const char *path);
-
-/* Not supported, returns 60. */
-ZEQ_API int zeqOpenEncoderOutputFile(ZeqGlobal *world, const char *path);
-
-/* Not supported, returns 47. */
-ZEQ_API int zeqSetBuffer(ZeqGlobal *world, void *buffer);
-
-/* No effect, returns 0. */
-ZEQ_API int zeqSetMinFileSize(ZeqGlobal *world, uint64_t size);
-
-/* Not supported, returns 25. */
-ZEQ_API int zeqSetTemporaryBuffer(ZeqGlobal *world, void *buffer);
-
-/* No effect. */
-ZEQ_API void zeqSetTimeout(ZeqGlobal *world, int seconds);
-
-/* Not supported, returns 25. */
-ZEQ_API int zeqSetUserStack(void *stack);
-
-/* No marked memory objects, returns 0. */
-ZEQ_API int zeqTestObj(ZeqGlobal *world, void *object);
-
-/* No marked memory objects, returns 0. */
-ZEQ_API int zeqUnmarkObj(ZeqGlobal *world, void *object);
+/* Kept, and used by nothing. */
+ZEQ_API int zeqSetFormatterBufferSize(ZeqGlobal *world, uint64_t size);
+ZEQ_API uint64_t zeqGetFormatterBufferSize(ZeqGlobal *world);
 
 #ifdef __cplusplus
 }

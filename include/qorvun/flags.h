@@ -20,37 +20,69 @@ enum EncodingRules {
     ZEQ_CUPER = 13
 };
 
-/* zeqSetEncodingFlags, zeqSetDecodingFlags: one numbering for both words. */
-#define IGNORE_PDU_TAG 0x1u  /* decode a PDU whatever its outermost tag is */
-#define DEBUGPDU 0x2u        /* trace the call, print each message when it is raised */
-#define BUFFER_PROVIDED 0x4u /* the caller provides the output buffer; set by zeqEncode and zeqDecode */
-#define RESTRAIN 0x8u        /* limit the memory of a decoded value to the decoding length */
-#define DEFINITE 0x10u       /* BER: definite lengths */
-#define INDEFINITE 0x20u     /* BER: indefinite lengths */
-#define DETERMINE_ENC_LENGTH 0x40u
-#define FRONT_ALIGN 0x80u /* place the encoding at the start of the caller's buffer */
-#define BACK_ALIGN 0x100u /* place the encoding at the end of the caller's buffer */
-#define NOTRAPPING 0x200u /* always the inverse of TRAPPING */
+/* ---- zeqSetEncodingFlags, zeqSetDecodingFlags: one numbering for both words ------------------- */
+
+/* Open types are coded with the value around them: a decoder fills in the decoded value wherever the
+ * component relation tells its type, and an encoder takes it from there. Without this flag both handle the
+ * encoding alone. */
+#define AUTOMATIC_ENCDEC 0x2000u
+#define DONT_FREE_ENCODED 0x40000u /* ... and a decoder keeps the encoding beside the value */
+/* The same for components whose decoding the module defers. */
+#define IGNORE_DEFER_DECODING 0x400000u
+
+/* No constraint check. What would not fit its place is refused all the same. */
+#define NOCONSTRAIN 0x800u
+/* Not for decoders: extensible constraints admit only what this version of the module knows. */
+#define STRICT_CONSTRAINT_CHECKING 0x800000u
+/* An encoder takes an open type whose key is in no object of an extensible set. */
+#define ZEQ_AUTO_ENCODE_WITHOUT_CHECKING_CONSTRAINT 0x1000000u
+
+/* A decoder forgives faults of the sender that leave the value clear, such as needless leading octets. The
+ * canonical rules and the strict flags switch this off. */
 #define ZEQ_RELAXED 0x400u
-#define NOCONSTRAIN 0x800u /* no constraint checking */
-#define OBJECT_HANDLE 0x1000u
-#define AUTOMATIC_ENCDEC 0x2000u /* encode and decode open types */
-#define PRINT_ERRORS 0x4000u     /* print each message when it is raised, without tracing */
-#define TRAPPING 0x20000u        /* turn memory faults into return code 14 */
-#define DONT_FREE_ENCODED 0x40000u
+/* It refuses more than it does by default, such as padding bits that aren't 0. The older flag is the
+ * milder. */
+#define STRICT_ENCODING_DECODING_RULES 0x20008000u
+#define OLD_STRICT_ENCODING_DECODING_RULES 0x20000000u
+
+/* A decoded value may take no more memory than zeqSetDecodingLength allows. */
+#define RESTRAIN 0x8u
+/* A bad address in a value gives ZEQ_MEMORY_FAULT and no crash. For that the call takes over SIGSEGV and
+ * SIGBUS, which belong to the whole process. */
+#define TRAPPING 0x20000u
+#define NOTRAPPING 0x200u /* the setters keep it the inverse of TRAPPING */
+
+#define DEBUGPDU 0x2u        /* trace the call, and print each message when it is raised */
+#define PRINT_ERRORS 0x4000u /* the messages alone; under either flag BER goes on to find more of them */
+
+#define COMPRESS 0x40000000u       /* encodings are compressed */
+#define DETERMINE_ENC_LENGTH 0x40u /* an encoder gives the length and no octets */
+#define FRONT_ALIGN 0x80u          /* the encoding lies at the start of the caller's buffer */
+#define BACK_ALIGN 0x100u          /* ... at its end */
+#define BUFFER_PROVIDED 0x4u       /* zeqEncode and zeqDecode set it themselves */
+
+/* BER. Without either of the first two, the PDU's type decides on the form of lengths. */
+#define DEFINITE 0x10u
+#define INDEFINITE 0x20u
+#define IGNORE_PDU_TAG 0x1u /* decode the PDU whatever the outermost tag is */
+
+/* PER: a component that equals its DEFAULT is left out. */
+#define STRICT_PER_ENCODING_OF_DEFAULT_VALUES 0x8000000u
+
+/* XER and E-XER */
+#define COMPACT_XER_ENCODING 0x2000000u  /* no line breaks and no indentation */
+#define _XML_DECLARATION 0x4000000u      /* the application has written it: XML encoders write none */
+#define ZEQ_CHECK_STORED_XML 0x10000000u /* open types that hold no well-formed XML are written as octets */
+
+/* zeqCpyValue and zeqCmpValue pass over one half of open types and contained values. */
 #define DONT_DO_ENCODED 0x80000u
 #define DONT_DO_DECODED 0x100000u
+
+/* Of other memory managers. Under the first zeqFreePDU releases nothing; the second has no effect. */
+#define OBJECT_HANDLE 0x1000u
 #define SMART_POINTER 0x200000u
-#define IGNORE_DEFER_DECODING 0x400000u
-#define STRICT_CONSTRAINT_CHECKING 0x800000u
-#define ZEQ_AUTO_ENCODE_WITHOUT_CHECKING_CONSTRAINT 0x1000000u
-#define COMPACT_XER_ENCODING 0x2000000u
-#define _XML_DECLARATION 0x4000000u /* the application has written it: XML encoders write none */
-#define STRICT_PER_ENCODING_OF_DEFAULT_VALUES 0x8000000u
-#define ZEQ_CHECK_STORED_XML 0x10000000u /* open types that hold no well-formed XML are written as octets */
-#define OLD_STRICT_ENCODING_DECODING_RULES 0x20000000u
-#define STRICT_ENCODING_DECODING_RULES 0x20008000u
-#define COMPRESS 0x40000000u
+
+/* ---- other flag words ------------------------------------------------------------------------- */
 
 /* zeqSetPresetDecFlags */
 #define PRESET_ADVANCE_INPUT 0x1u   /* move the input record past the decoded octets */

@@ -1,5 +1,6 @@
-/* What the init routine of generated code calls: it links the rules and services that the
- * application was built with, and hands over the tables they need. */
+/* What the init routine of generated code calls: it links the rules and services that the application was
+ * built with, and hands over the tables they need. No table is copied: each must outlive the world. The other
+ * rules and the constraint checker have headers of their own. */
 #ifndef QORVUN_LINK_H
 #define QORVUN_LINK_H
 
@@ -9,57 +10,60 @@
 extern "C" {
 #endif
 
-/* Enables run-time information object sets. */
-ZEQ_API void zeqInitObjectSetInfo(ZeqGlobal *world, uint8_t *flags);
-
-/* Hands over the table of user functions. */
-ZEQ_API void zeqInitPrintFunctions(ZeqGlobal *world, UserFunctionTable *table);
-
-/* Hands over the table of user functions. */
-ZEQ_API void zeqInitUserFunctions(ZeqGlobal *world, UserFunctionTable *table);
-
-/* Links the BER coder. */
-ZEQ_API void zeqLinkBer(ZeqGlobal *world);
-
-/* Links REAL values for BER. */
-ZEQ_API void zeqLinkBerReal(ZeqGlobal *world);
-
-/* Enables CER. */
-ZEQ_API void zeqLinkCer(ZeqGlobal *world);
-
-/* Links the value comparer. */
-ZEQ_API void zeqLinkCmpValue(ZeqGlobal *world);
-
-/* Links the value copier for the E-XER decoder. */
-ZEQ_API void zeqLinkCpyValue(ZeqGlobal *world);
-
-/* Enables DER. */
-ZEQ_API void zeqLinkDer(ZeqGlobal *world);
-
-/* Hands over the property settings of TIME types; the table must outlive the world. */
-ZEQ_API void zeqLinkPropertySettingsConstraint(ZeqGlobal *world, const TimePropertyTable *table);
-
-/* Links zlib compression. */
-ZEQ_API void zeqLinkZlib(ZeqGlobal *world);
-
-/* Reads the bitmap of enabled rules. */
+/* The rules that the module was compiled for; without this call the table's flags tell. Bit k of the bitmap
+ * is bit k % 8 of octet k / 8, and counts up to `bound`. Only the first call has an effect. */
+enum {
+    ZEQ_BUILT_FOR_BER = 1 << 0,
+    ZEQ_BUILT_FOR_PER_ALIGNED = 1 << 1,
+    ZEQ_BUILT_FOR_PER_UNALIGNED = 1 << 2,
+    ZEQ_BUILT_FOR_DER = 1 << 3,
+    ZEQ_BUILT_FOR_XER = 1 << 4,
+    ZEQ_BUILT_FOR_CXER = 1 << 5,
+    ZEQ_BUILT_FOR_CER = 1 << 7,
+    ZEQ_BUILT_FOR_EXER = 1 << 8,
+    ZEQ_BUILT_FOR_PER = 1 << 10,
+    ZEQ_BUILT_FOR_OER = 1 << 12,
+    ZEQ_BUILT_FOR_COER = 1 << 13,
+    ZEQ_BUILT_FOR_JSON = 1 << 14,
+    ZEQ_BUILT_FOR_CPER = 1 << 15,
+    ZEQ_BUILT_FOR_CUPER = 1 << 16
+};
+ZEQ_API void zeqPrivateSetMoreFlags(ZeqGlobal *world, int bound, const uint8_t *bitmap);
 ZEQ_API void zeqPrivateGetMoreFlags(ZeqGlobal *world, int *bound, uint8_t **bitmap);
 
-/* Replaces the bitmap of enabled rules. */
-ZEQ_API void zeqPrivateSetMoreFlags(ZeqGlobal *world, int bound, const uint8_t *bitmap);
-
-/* Hands over the extension parameters and the compiler version. */
+/* Needed by tables that have lists with a header, or the first tags of components. */
 ZEQ_API void zeqSetExtParms(ZeqGlobal *world, ExtParmsBlock *block);
 
-/* ---- coders of the linked rules -------------------------------------------------------- */
+/* Lets open types be resolved, and applications add objects. `flags` has 16 bits for each object set, of
+ * which 0x4 says that it is extensible. */
+ZEQ_API void zeqInitObjectSetInfo(ZeqGlobal *world, uint8_t *flags);
 
-/* Decodes BER, DER or CER. */
+/* Two names for one table: the functions that name records refer to by number. */
+ZEQ_API void zeqInitUserFunctions(ZeqGlobal *world, UserFunctionTable *table);
+ZEQ_API void zeqInitPrintFunctions(ZeqGlobal *world, UserFunctionTable *table);
+
+/* The property settings of TIME types. */
+ZEQ_API void zeqLinkPropertySettingsConstraint(ZeqGlobal *world, const TimePropertyTable *table);
+
+/* The canonical rules need the comparer for DEFAULTs of structured types. The copier needs no link. */
+ZEQ_API void zeqLinkCmpValue(ZeqGlobal *world);
+ZEQ_API void zeqLinkCpyValue(ZeqGlobal *world);
+
+ZEQ_API void zeqLinkZlib(ZeqGlobal *world);
+
+/* ---- BER, DER and CER ------------------------------------------------------------------------- */
+
+/* DER and CER need the first one too. Without the last a REAL gives ZEQ_REAL_NOT_LINKED. */
+ZEQ_API void zeqLinkBer(ZeqGlobal *world);
+ZEQ_API void zeqLinkDer(ZeqGlobal *world);
+ZEQ_API void zeqLinkCer(ZeqGlobal *world);
+ZEQ_API void zeqLinkBerReal(ZeqGlobal *world);
+
+/* What zeqEncode and zeqDecode call under these rules, with the flags of the call. */
+ZEQ_API int zeqBerEncode(ZeqGlobal *world, int pdunum, void *value, DataBuffer *output, uint32_t flags);
 ZEQ_API int zeqBerDecode(ZeqGlobal *world, int *pdunum, DataBuffer *input, void **value, uint32_t flags);
 
-/* Encodes under BER, DER or CER. */
-ZEQ_API int zeqBerEncode(ZeqGlobal *world, int pdunum, void *value, DataBuffer *output, uint32_t flags);
-
-/* Prints a BER trace line. */
+/* Prints one line of a trace. */
 ZEQ_API int zeqPrintBerValue(ZeqGlobal *world, TraceRecord *record);
 
 #ifdef __cplusplus

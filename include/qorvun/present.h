@@ -9,20 +9,90 @@
 extern "C" {
 #endif
 
-/* ---- values ---------------------------------------------------------------------------------- */
+/* ---- values ----------------------------------------------------------------------------------- */
 
-/* Prints a value, with or without a world. */
-ZEQ_API int printPDU(ZeqGlobal *world, int pdunum, void *value, ControlTable *table);
-
-/* Prints a value into a buffer. Without one, the library allocates it; a length of 1 without a buffer only
- * asks for the length. */
+/* What zeqPrintPDU prints, as a text that ends with NUL. A record without an address gets memory, or only the
+ * length when that is 1 on entry. The caller's buffer keeps what fits of a longer text:
+ * ZEQ_BUFFER_TOO_SMALL. */
 ZEQ_API int zeqPrintPDUToBuffer(ZeqGlobal *world, int pdunum, void *value, DataBuffer *output);
 
-/* Octets that a printed value needs, its NUL included; 0 when it can't be printed. */
+/* The room that this text needs, its NUL included; 0 when the value can't be printed. */
 ZEQ_API uint64_t zeqDeterminePDUBufferLength(ZeqGlobal *world, int pdunum, void *value);
 
-/* New text that shows a simple value; NULL for structured ones. */
+/* The older form of zeqPrintPDU; the world may be NULL. */
+ZEQ_API int printPDU(ZeqGlobal *world, int pdunum, void *value, ControlTable *table);
+
+/* ---- encodings -------------------------------------------------------------------------------- */
+
+/* With offsets and characters under ZEQ_DEBUG_OFFSETS. */
+ZEQ_API void zeqPrintHex(ZeqGlobal *world, const unsigned char *octets, long length);
+
+/* As they are, or with `pretty` indented by their nesting. */
+ZEQ_API void zeqPrintXML(ZeqGlobal *world, const char *text, long length, char pretty);
+ZEQ_API void zeqPrintJSON(ZeqGlobal *world, const char *text, long length, char pretty);
+
+/* An `output` with an address and a length is the caller's buffer (ZEQ_BUFFER_TOO_SMALL); any other gets
+ * memory. No NUL ends a text: its length is that of `output`. ZEQ_BAD_INPUT for a bad text, with its position
+ * in the world's message. */
+enum { ZEQ_FORMAT_BINARY = 1, ZEQ_FORMAT_HEX = 2, ZEQ_FORMAT_BASE64 = 4 };
+ZEQ_API int zeqConvertData(ZeqGlobal *world, DataBuffer *input, unsigned from, DataBuffer *output,
+                           unsigned to);
+
+/* ---- OCTET STRINGs that hold characters, digits, addresses or time stamps ---------------------
+ * With `*octets` or `*text` NULL the result gets memory. Anything else is written to without a look at its
+ * size, and needs the room stated. A NUL ends every text that is written. What can't be converted gives
+ * ZEQ_BAD_INPUT. */
+
+/* `length` octets; `length` + 1 characters. */
+ZEQ_API int zeqConvertASCIIToOctet(ZeqGlobal *world, const char *text, unsigned length,
+                                   unsigned char **octets, unsigned *octetsLength);
+ZEQ_API int zeqConvertOctetToASCII(ZeqGlobal *world, const unsigned char *octets, unsigned length,
+                                   char **text);
+
+/* Two digits in an octet; TBCD has the first one in the low half, and also takes * # a b c. (`length` + 1) /
+ * 2 octets; 2 * `length` + 1 characters. */
+ZEQ_API int zeqConvertBCDStringToOctet(ZeqGlobal *world, const char *digits, unsigned length,
+                                       unsigned char **octets, unsigned *octetsLength);
+ZEQ_API int zeqConvertOctetToBCDString(ZeqGlobal *world, const unsigned char *octets, unsigned length,
+                                       char **text);
+ZEQ_API int zeqConvertTBCDStringToOctet(ZeqGlobal *world, const char *digits, unsigned length,
+                                        unsigned char **octets, unsigned *octetsLength);
+ZEQ_API int zeqConvertOctetToTBCDString(ZeqGlobal *world, const unsigned char *octets, unsigned length,
+                                        char **text);
+
+/* IPv6 takes 16 octets and 46 characters. Dotted numbers take an octet each, and 4 * `length` characters but
+ * at least 16. */
+ZEQ_API int zeqConvertIPAddressToOctet(ZeqGlobal *world, const char *text, unsigned length,
+                                       unsigned char **octets, unsigned *octetsLength);
+ZEQ_API int zeqConvertOctetToIPAddress(ZeqGlobal *world, const unsigned char *octets, unsigned length,
+                                       char **text);
+
+/* A local time with its difference from UTC: 9 octets; 20 characters, in the style that the world read last.
+ * ZEQ_BAD_TIME for what is none. */
+ZEQ_API int zeqConvertTimeStampToOctet(ZeqGlobal *world, const char *text, unsigned length,
+                                       unsigned char **octets);
+ZEQ_API int zeqConvertOctetToTimeStamp(ZeqGlobal *world, const unsigned char *octets, char **text);
+
+/* ---- display functions ------------------------------------------------------------------------
+ * Generated code names them for types that print in a way of their own. They get the text that the printer
+ * has for an OCTET STRING, such as '4142'H, and print what it stands for. */
+
+ZEQ_API void zeqPrintOctetAsASCII(ZeqGlobal *world, char *text);
+ZEQ_API void zeqPrintOctetAsBCDString(ZeqGlobal *world, char *text);
+ZEQ_API void zeqPrintOctetAsTBCDString(ZeqGlobal *world, char *text);
+ZEQ_API void zeqPrintOctetAsIPAddress(ZeqGlobal *world, char *text);
+ZEQ_API void zeqPrintOctetAsTimeStamp(ZeqGlobal *world, char *text);
+
+/* ---- for the application's own display functions ---------------------------------------------- */
+
+/* A new text that shows the value; NULL for one that has none, and without memory. */
 ZEQ_API char *GetDisplayValueOfSimpleType(ZeqGlobal *world, TypeRecord *type, void *value);
+ZEQ_API char *GetDisplayValueOfFloatType(ZeqGlobal *world, TypeRecord *type, void *value);
+
+ZEQ_API void zeqPrintReal(ZeqGlobal *world, TypeRecord *type, void *value);
+
+/* A decimal REAL text in NR3 form, for which `output` has 80 octets. */
+ZEQ_API int zeq_print_NR3(char *output, const char *text, int length, int traceForm);
 
 /* Printing routines for functions that show values of a type their own way:
  *   int indent(ZeqGlobal *world, int adjust)                begins a line, `adjust` levels further left
@@ -37,94 +107,9 @@ ZEQ_API char *GetDisplayValueOfSimpleType(ZeqGlobal *world, TypeRecord *type, vo
  *   void print_utctime(ZeqGlobal *world, const TimeStruct *time) */
 ZEQ_API extern void *zeqprint_redifined[9];
 
-/* ---- encodings ------------------------------------------------------------------------------- */
-
-/* Prints an encoding as a hex dump. */
-ZEQ_API void zeqPrintHex(ZeqGlobal *world, const unsigned char *octets, long length);
-
-/* Prints a JSON encoding, on request with its nesting indented. */
-ZEQ_API void zeqPrintJSON(ZeqGlobal *world, const char *text, long length, char pretty);
-
-/* Prints an XML encoding, on request with its nesting indented. */
-ZEQ_API void zeqPrintXML(ZeqGlobal *world, const char *text, long length, char pretty);
-
-/* Converts data between binary (1), hexadecimal text (2) and base64 text (4). An output record without a
- * buffer gets one. */
-ZEQ_API int zeqConvertData(ZeqGlobal *world, DataBuffer *input, unsigned from, DataBuffer *output,
-                           unsigned to);
-
-/* Writes the message of a memory manager's error and leaves through the world's jump target. */
+/* For memory managers: writes the message of the row, and leaves through the world's jump target if it has
+ * one. */
 ZEQ_API void zeqCnvtError(ZeqGlobal *world, uint32_t row, void *argument);
-
-/* ---- OCTET STRINGs that hold characters, digits, addresses or time stamps ----------------------
- * When `*octets` or `*text` is not NULL it must have room for the result; a NUL ends every text. */
-
-/* Text to octets. */
-ZEQ_API int zeqConvertASCIIToOctet(ZeqGlobal *world, const char *text, unsigned length,
-                                   unsigned char **octets, unsigned *octetsLength);
-
-/* Digits to BCD octets. */
-ZEQ_API int zeqConvertBCDStringToOctet(ZeqGlobal *world, const char *digits, unsigned length,
-                                       unsigned char **octets, unsigned *octetsLength);
-
-/* IP address text to octets. */
-ZEQ_API int zeqConvertIPAddressToOctet(ZeqGlobal *world, const char *text, unsigned length,
-                                       unsigned char **octets, unsigned *octetsLength);
-
-/* Octets to text. */
-ZEQ_API int zeqConvertOctetToASCII(ZeqGlobal *world, const unsigned char *octets, unsigned length,
-                                   char **text);
-
-/* BCD octets to digits. */
-ZEQ_API int zeqConvertOctetToBCDString(ZeqGlobal *world, const unsigned char *octets, unsigned length,
-                                       char **text);
-
-/* Octets to IP address text. */
-ZEQ_API int zeqConvertOctetToIPAddress(ZeqGlobal *world, const unsigned char *octets, unsigned length,
-                                       char **text);
-
-/* TBCD octets to telephone digits. */
-ZEQ_API int zeqConvertOctetToTBCDString(ZeqGlobal *world, const unsigned char *octets, unsigned length,
-                                        char **text);
-
-/* Nine octets to time-stamp text, in the style that was read last. */
-ZEQ_API int zeqConvertOctetToTimeStamp(ZeqGlobal *world, const unsigned char *octets, char **text);
-
-/* Telephone digits to TBCD octets. */
-ZEQ_API int zeqConvertTBCDStringToOctet(ZeqGlobal *world, const char *digits, unsigned length,
-                                        unsigned char **octets, unsigned *octetsLength);
-
-/* Time-stamp text to nine octets. */
-ZEQ_API int zeqConvertTimeStampToOctet(ZeqGlobal *world, const char *text, unsigned length,
-                                       unsigned char **octets);
-
-/* ---- display functions: they print what the text of an OCTET STRING, such as '4142'H, stands for ---- */
-
-/* Shows an OCTET STRING as characters. */
-ZEQ_API void zeqPrintOctetAsASCII(ZeqGlobal *world, char *text);
-
-/* Shows an OCTET STRING as BCD digits. */
-ZEQ_API void zeqPrintOctetAsBCDString(ZeqGlobal *world, char *text);
-
-/* Shows an OCTET STRING as an IP address. */
-ZEQ_API void zeqPrintOctetAsIPAddress(ZeqGlobal *world, char *text);
-
-/* Shows an OCTET STRING as telephone digits. */
-ZEQ_API void zeqPrintOctetAsTBCDString(ZeqGlobal *world, char *text);
-
-/* Shows an OCTET STRING as a time stamp. */
-ZEQ_API void zeqPrintOctetAsTimeStamp(ZeqGlobal *world, char *text);
-
-/* ---- REAL ------------------------------------------------------------------------------------ */
-
-/* New text that shows a REAL value; NULL when it has none. */
-ZEQ_API char *GetDisplayValueOfFloatType(ZeqGlobal *world, TypeRecord *type, void *value);
-
-/* Prints a REAL value. */
-ZEQ_API void zeqPrintReal(ZeqGlobal *world, TypeRecord *type, void *value);
-
-/* Decimal REAL text in NR3 form, for which `output` has 80 octets. */
-ZEQ_API int zeq_print_NR3(char *output, const char *text, int length, int traceForm);
 
 #ifdef __cplusplus
 }

@@ -125,11 +125,13 @@ typedef void (*UserFunctionTable)(void);
 
 /* ---- values ------------------------------------------------------------------------------ */
 
+/* An encoding, or room for one. */
 typedef struct DataBuffer {
     uint64_t length;
     void *value;
 } DataBuffer;
 
+/* Holds an encoding, a decoded value of that PDU, or both. */
 typedef struct OpenTypeValue {
     int32_t pduNumber;
     uint64_t length;
@@ -169,7 +171,7 @@ typedef struct TimePoint {
     uint16_t seconds;
     uint32_t fractionDigits;
     uint64_t fraction;
-    uint8_t diffFlags; /* bit 7: the time difference carries minutes */
+    uint8_t diffFlags;
     uint16_t diffHours;
     uint16_t diffMinutes;
     uint8_t diffNegative;
@@ -207,8 +209,18 @@ enum {
     TIME_POINT_DIFFERENCE = 0x0020
 };
 
-/* One ISO 8601 duration; bit 31 of `flags` years, 30 months, 29 weeks, 28 days, 27 hours,
- * 26 minutes, 25 seconds, 24 a fraction of the last part present. */
+enum { TIME_DIFFERENCE_MINUTES = 0x80 }; /* diffFlags: the difference is written with its minutes */
+
+#define TIME_DURATION_YEARS 0x80000000u
+#define TIME_DURATION_MONTHS 0x40000000u
+#define TIME_DURATION_WEEKS 0x20000000u /* with no other part */
+#define TIME_DURATION_DAYS 0x10000000u
+#define TIME_DURATION_HOURS 0x08000000u
+#define TIME_DURATION_MINUTES 0x04000000u
+#define TIME_DURATION_SECONDS 0x02000000u
+#define TIME_DURATION_FRACTION 0x01000000u /* of the last part present */
+
+/* One ISO 8601 duration; `flags` tells which parts are present (TIME_DURATION_...). */
 typedef struct TimeDuration {
     uint32_t flags;
     uint32_t years;

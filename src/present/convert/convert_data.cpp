@@ -23,7 +23,7 @@ namespace {
 
 using Octets = std::span<const uint8_t>;
 
-enum class Format : uint8_t { Binary = 1, Hex = 2, Base64 = 4 };
+enum class Format : uint8_t { Binary = ZEQ_FORMAT_BINARY, Hex = ZEQ_FORMAT_HEX, Base64 = ZEQ_FORMAT_BASE64 };
 
 std::optional<Format> format_of(unsigned number) {
     const unsigned format = number & 0xFF;

@@ -14,12 +14,12 @@ namespace qorvun {
 
 // The codes are the first contents octets that X.690 8.5.9 gives these values.
 enum class RealSpecial : int {
-    None = -1,  // an ordinary number
-    PlusZero = 0,
-    PlusInfinity = 0x40,
-    MinusInfinity = 0x41,
-    NotANumber = 0x42,
-    MinusZero = 0x43,
+    None = ZEQ_REAL_ORDINARY,
+    PlusZero = ZEQ_REAL_PLUS_ZERO,
+    PlusInfinity = ZEQ_REAL_PLUS_INFINITY,
+    MinusInfinity = ZEQ_REAL_MINUS_INFINITY,
+    NotANumber = ZEQ_REAL_NOT_A_NUMBER,
+    MinusZero = ZEQ_REAL_MINUS_ZERO,
 };
 
 template <std::floating_point Float>

@@ -7,23 +7,22 @@
 
 #include <string_view>
 
-#include "qorvun/records.h"
+#include "qorvun/values.h"
 #include "values/time/useful_time.h"
 
 namespace qorvun {
 
-// The numbers are those of zeqGetTimeKind.
 enum class TimeForm : uint8_t {
-    Point,
-    Duration,
-    StartEnd,
-    StartDuration,
-    DurationEnd,
-    RecurringDuration,
-    RecurringStartEnd,
-    RecurringStartDuration,
-    RecurringDurationEnd,
-    None
+    Point = ZEQ_TIME_POINT,
+    Duration = ZEQ_TIME_DURATION,
+    StartEnd = ZEQ_TIME_START_END,
+    StartDuration = ZEQ_TIME_START_DURATION,
+    DurationEnd = ZEQ_TIME_DURATION_END,
+    RecurringDuration = ZEQ_TIME_RECURRING_DURATION,
+    RecurringStartEnd = ZEQ_TIME_RECURRING_START_END,
+    RecurringStartDuration = ZEQ_TIME_RECURRING_START_DURATION,
+    RecurringDurationEnd = ZEQ_TIME_RECURRING_DURATION_END,
+    None = ZEQ_TIME_NONE,
 };
 
 struct TimeParts {
@@ -49,11 +48,11 @@ struct IsoTime {
 };
 
 // What TimeDuration::flags says.
-constexpr uint32_t kDurationYears = 0x80000000;  // followed by months, weeks, days, hours, minutes, seconds
-constexpr uint32_t kDurationWeeks = 0x20000000;
-constexpr uint32_t kDurationFraction = 0x01000000;
+constexpr uint32_t kDurationYears = TIME_DURATION_YEARS;
+constexpr uint32_t kDurationWeeks = TIME_DURATION_WEEKS;
+constexpr uint32_t kDurationFraction = TIME_DURATION_FRACTION;
 
-constexpr uint8_t kDifferenceMinutes = 0x80;  // TimePoint::diffFlags
+constexpr uint8_t kDifferenceMinutes = TIME_DIFFERENCE_MINUTES;
 
 // Which of the forms a text may have, as its first letters and its solidi tell.
 TimeForm time_form(std::string_view text);

@@ -22,8 +22,6 @@ constexpr char kDate[] = "Y-M-D";
 constexpr char kTime[] = "h:m:sf";
 constexpr char kDateTime[] = "Y-M-DTh:m:sf";
 
-constexpr int32_t kNoZone = 2147483646;
-constexpr int32_t kUtc = 2147483647;
 constexpr int32_t kMaxOffset = 14 * 60;
 
 struct XsdTime {
@@ -31,7 +29,7 @@ struct XsdTime {
     uint32_t month = 1, day = 1, hour = 0, minute = 0, second = 0;
     char* fraction = nullptr;  // in the text, or as the application passes it
     uint32_t digits = 0;       // of the fraction
-    int32_t zone = kNoZone;
+    int32_t zone = ZEQ_ZONE_NONE;
 };
 
 template <class... Pointer>
@@ -57,7 +55,7 @@ void take_fraction(std::string_view& text, char*& fraction, uint32_t& digits) {
 }
 
 bool take_zone(std::string_view& text, int32_t& zone) {
-    zone = text.empty() ? kNoZone : kUtc;
+    zone = text.empty() ? ZEQ_ZONE_NONE : ZEQ_ZONE_UTC;
     if (text.empty() || take(text, 'Z')) return true;
     const bool negative = take(text, '-');
     uint32_t hours, minutes;
@@ -133,7 +131,7 @@ bool take_component(std::string_view& text, char designator, uint32_t& value) {
 
 bool is_valid(const XsdTime& value) {
     const bool midnight = value.hour == 24 && value.minute == 0 && value.second == 0 && value.digits == 0;
-    const bool zone = value.zone == kNoZone || value.zone == kUtc ||
+    const bool zone = value.zone == ZEQ_ZONE_NONE || value.zone == ZEQ_ZONE_UTC ||
                       (value.zone >= -kMaxOffset && value.zone <= kMaxOffset);
     return value.year != 0 && value.month >= 1 && value.month <= 12 && value.day >= 1 && value.day <= 31 &&
            (value.hour < 24 || midnight) && value.minute < 60 && value.second <= 60 &&
@@ -148,8 +146,8 @@ char* put_fraction(char* out, const char* fraction, uint32_t digits) {
 }
 
 char* put_zone(char* out, int32_t zone) {
-    if (zone == kNoZone) return out;
-    if (zone == kUtc) {
+    if (zone == ZEQ_ZONE_NONE) return out;
+    if (zone == ZEQ_ZONE_UTC) {
         *out++ = 'Z';
         return out;
     }
