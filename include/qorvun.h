@@ -3,6 +3,7 @@
 #define QORVUN_H
 
 #include "qorvun/api.h"
+#include "qorvun/constraints.h"
 #include "qorvun/exer.h"
 #include "qorvun/flags.h"
 #include "qorvun/link.h"

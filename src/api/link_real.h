@@ -1,7 +1,8 @@
-// What the REAL link function of every rule brings along: the texts of REAL values.
+// What the REAL link function of every rule brings along: the texts of REAL values, and their checks.
 #pragma once
 
 #include "core/world.h"
+#include "qorvun/constraints.h"
 #include "qorvun/present.h"
 #include "qorvun/variables.h"
 
@@ -10,6 +11,7 @@ namespace qorvun {
 inline void link_real_texts(World& world) {
     zeqPrintRealFp = zeqPrintReal;
     world.floatDisplayFn = GetDisplayValueOfFloatType;
+    zeqLinkConstraintReal(world.record);
 }
 
 }  // namespace qorvun

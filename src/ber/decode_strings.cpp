@@ -14,6 +14,7 @@
 #include "codec/string_sink.h"
 #include "core/memory/release.h"
 #include "model/bits.h"
+#include "model/constraints.h"
 #include "model/utf8.h"
 #include "values/huge_integer.h"
 #include "values/time/time_checks.h"
@@ -21,15 +22,6 @@
 namespace qorvun {
 
 namespace {
-
-// The lower bound of the size, which a first constraint of these kinds gives.
-uint64_t least_size(const TypeRef& type) {
-    constexpr uint8_t kSizeRange = 14, kLeastSize = 15;
-    if (!has_lower_bound(type.record())) return 0;
-    const ConstraintRecord& constraint = type.schema().table->constraints[type->constraints];
-    const bool hasBounds = constraint.kind == kSizeRange || constraint.kind == kLeastSize;
-    return hasBounds ? zeq_get_uint(constraint.operand.address, type->fieldWidth) : 0;
-}
 
 // Fills `size` octets: behind the string they are zero.
 void store_string(uint8_t* place, const StringView& string, uint64_t size) {

@@ -10,6 +10,7 @@
 #include "core/frame.h"
 #include "core/memory/release.h"
 #include "core/restore.h"
+#include "model/constraints.h"
 #include "values/object_sets.h"
 
 namespace qorvun {
@@ -23,45 +24,11 @@ struct ReferencedField {
 
 struct ScopeInfo {
     ScopeInfo* outer;
-    uint16_t role;
+    ScopeRole role;
     ReferencedField* fields;
 };
 
 namespace {
-
-// What a type is for the at-notations of its components: they begin here, or here when they begin with a dot;
-// further dots count levels.
-enum Role : uint16_t { kScope = 0x0100, kSubScope = 0x0200, kLevel = 0x0300 };
-
-enum RelationKind : uint8_t {
-    kComponentRelation = 17,
-    kFromScope = 18,
-    kFromSubScope = 19,
-    kFixedPdu = 21,
-    kFromLevel = 24,
-};
-constexpr uint8_t kLastRecord = 0, kPassedOver = 5;
-
-// Operands hold two numbers.
-unsigned low_half(const ConstraintRecord& record) {
-    return record.operand.number & 0xFFFF;
-}
-unsigned high_half(const ConstraintRecord& record) {
-    return static_cast<unsigned>(record.operand.number >> 16);
-}
-
-const ConstraintRecord* passed_over(const ConstraintRecord* record) {
-    while (record->op == kPassedOver) ++record;
-    return record;
-}
-
-const ScopeInfo* scope_of(const World& world, RelationKind kind, unsigned level) {
-    const ScopeInfo* scope = world.call.currentScope;
-    if (kind == kFromSubScope) return scope;
-    for (; scope && scope->role != kScope && scope->outer; scope = scope->outer)
-        if (kind == kFromLevel && scope->role == kLevel && level-- == 0) return scope;
-    return scope;
-}
 
 // What selects the contents of an open type: the object of a set whose key field equals a component.
 struct Selector {
@@ -74,26 +41,16 @@ struct Selector {
 };
 
 // Empty for a relation that can't be resolved: without object sets, outside of scopes, or with several keys.
-Selector read_selector(World& world, const ConstraintRecord& relation) {
-    const Schema& schema = world.schema;
-    const ConstraintRecord& row = schema.table->constraints[low_half(relation)];
-    const ConstraintRecord& target = *passed_over(&schema.table->constraints[high_half(relation)]);
-    const ObjectSetRecord* const set = object_set(world, high_half(target));
-    if (!set || !world.call.currentScope || row.op != kLastRecord) return {};
-
-    unsigned component = low_half(row), key = high_half(row), level = 0;
-    if (row.kind == kFromLevel) {
-        const auto* const words = static_cast<const uint16_t*>(row.operand.address);
-        component = words[0];
-        key = words[1];
-        level = words[2];
-    }
+Selector read_selector(World& world, const ConstraintRecord& record) {
+    const ComponentRelation relation = relation_of(world.schema, record);
+    const ObjectSetRecord* const set = object_set(world, relation.set);
+    if (!set || !world.call.currentScope || !relation.component) return {};
     return {set,
-            extensible_set(world, high_half(target)),
-            &schema.field(low_half(target)),
-            &schema.field(key),
-            &schema.field(component),
-            scope_of(world, static_cast<RelationKind>(row.kind), level)};
+            extensible_set(world, relation.set),
+            relation.field,
+            relation.keyField,
+            relation.component,
+            relation.scope_among(world.call.currentScope)};
 }
 
 uint8_t* find_referenced(const World& world, const Selector& selector) {
@@ -133,8 +90,7 @@ int selected_pdu(World& world, const Selector& selector, uint8_t* value) {
 void RelationScope::zeqNewScopeInfo(World& world, const TypeRecord& type) {
     CallState& call = world.call;
     if (call.currentScope) call.currentScope->fields = call.referencedFields;
-    call.currentScope =
-        new_work<ScopeInfo>(world, call.currentScope, static_cast<uint16_t>(type.flags & kLevel), nullptr);
+    call.currentScope = new_work<ScopeInfo>(world, call.currentScope, scope_role(type), nullptr);
     call.referencedFields = nullptr;
 }
 
@@ -218,19 +174,20 @@ void wait_for_end(World& world, const ValueRef& openType, const ConstraintRecord
 
 int open_type_pdu(World& world, const ValueRef& openType) {
     const uint32_t flags = world.mode.callFlags;
-    const ConstraintRecord* const constraints = world.schema.table->constraints;
-    if (!(flags & AUTOMATIC_ENCDEC) || !constraints || !constrained(openType.type.record())) return 0;
-    const ConstraintRecord* relation = passed_over(constraints + openType.type->constraints);
-    while (relation->op != kLastRecord && relation->kind != kFixedPdu && relation->kind != kComponentRelation)
+    const ConstraintList list = constraints_of(openType.type).passed_over();
+    if (!(flags & AUTOMATIC_ENCDEC) || !list) return 0;
+    const ConstraintRecord* relation = &list.front();
+    while (!ends_list(*relation) && relation->kind != CK_OPEN_TYPE_PDU &&
+           relation->kind != CK_COMPONENT_RELATION)
         ++relation;
 
     // Who wants encodings kept gets every open type decoded from its encoding.
     const bool atOnce = !(flags & DONT_FREE_ENCODED);
     Selector selector;
-    if (relation->kind == kFixedPdu) {
+    if (relation->kind == CK_OPEN_TYPE_PDU) {
         if (atOnce) return checked_pdu(world, static_cast<int64_t>(relation->operand.number));
     } else {
-        if (relation->kind == kComponentRelation) selector = read_selector(world, *relation);
+        if (relation->kind == CK_COMPONENT_RELATION) selector = read_selector(world, *relation);
         if (!selector.set) return 0;
         uint8_t* const value = find_referenced(world, selector);
         if (value && atOnce) return selected_pdu(world, selector, value);

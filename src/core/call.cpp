@@ -138,6 +138,13 @@ void check_constraints(World& world, int pdunum, void* value) {
     if (code) throw Raised{world.lastErrorRow, code};
 }
 
+void check_value(World& world, const ValueRef& value) {
+    if (world.mode.callFlags & NOCONSTRAIN || !world.constrainFunction) return;
+    const Restore checking(world.mode.checking);
+    world.mode.checking = true;
+    world.constrainFunction(world, value);
+}
+
 void NestingLevel::note_depth(World& world, uint32_t depth) {
     if (world.seqSetLimit && depth > world.seqSetLimit) fail(world, Row::NestingExceeded);
     if (depth > world.maxNestingReached) world.maxNestingReached = depth;

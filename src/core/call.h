@@ -65,6 +65,10 @@ TypeRef find_pdu(const World& world, int64_t pdunum, bool decoding = false);
 // violation ends the call.
 void check_constraints(World& world, int pdunum, void* value);
 
+// The same for a part of a value, in the middle of a decoding; it lies as its parent holds it. A violation is
+// raised through the error routine in force. The decoder's scopes and waiting open types stay as they are.
+void check_value(World& world, const ValueRef& value);
+
 // Counts levels of nested values, for SET, SEQUENCE, CHOICE, SET OF, SEQUENCE OF and contained values; too
 // many end the call.
 class NestingLevel {

@@ -57,6 +57,7 @@ void change_table(World& world) {
     world.schema.table = table;
     world.objectSetTable = world.objectSets ? table->objectSets : nullptr;
     world.objectSetFlags = nullptr;
+    world.keyIndexes = nullptr;
     release_lasting_pieces(world);
 }
 

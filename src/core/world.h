@@ -20,6 +20,8 @@ struct ExerRootInfo;
 namespace qorvun {
 
 struct ContextFrame;
+struct ValueRef;
+class KeyIndex;       // values/key_index.h
 struct PlanShelf;     // core/plans.h
 struct PrintCapture;  // present/print_to_buffer.cpp
 
@@ -221,6 +223,9 @@ struct Links {
     const ExerRootInfo* exerRootInfo = nullptr;
     int (*checkFloatValueFn)(ZeqGlobal*, const void* value, const void* bound, const TypeRecord* valueType,
                              const TypeRecord* boundType, int flags) = nullptr;
+    // The linked checker, for a value that need not be a PDU: check_value() calls it.
+    void (*constrainFunction)(World&, const ValueRef&) = nullptr;
+    bool (*patternMatcher)(World&, const uint32_t* program, const ValueRef& string) = nullptr;
     char* (*floatDisplayFn)(ZeqGlobal*, TypeRecord*, void* value) = nullptr;
     uint16_t compilerVersion = 0;
 
@@ -301,6 +306,7 @@ struct World : RuntimeContext, Links, Settings {
     // ---- worked out from the control table; change_table() forgets it
     LastingMemory lasting;
     PlanShelf* plans = nullptr;
+    const KeyIndex** keyIndexes = nullptr;  // of each generated object set
 
     // ---- the active memory pool and the hooks it replaced
     MemoryHandle* activeMemoryHandle = nullptr;

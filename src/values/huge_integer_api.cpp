@@ -2,6 +2,7 @@
 #include <cstring>
 
 #include "core/call.h"
+#include "model/constraints.h"
 #include "model/fields.h"
 #include "qorvun/values.h"
 #include "values/huge_integer.h"
@@ -70,14 +71,9 @@ void zeqGetHugeIntBounds(ZeqGlobal* record, TypeRecord* type, uint32_t* lowerLen
         *length = static_cast<uint32_t>(zeq_get_uint(bound, type->fieldWidth));
         *octets = load<uint8_t*>(static_cast<const uint8_t*>(bound) + type->dataOffset);
     };
-    constexpr uint8_t kRange = 14;
-    constexpr uint8_t kLowerBound = 15;
     const ConstraintRecord& first = constraints[type->constraints];
-    if (first.kind == kLowerBound) {
-        read(first.operand.address, lowerLength, lower);
-    } else if (first.kind == kRange) {
-        const auto* const bounds = static_cast<const void* const*>(first.operand.address);
-        read(bounds[0], lowerLength, lower);
-        read(bounds[1], upperLength, upper);
-    }
+    if (first.kind != CK_PER_RANGE && first.kind != CK_PER_LOWER_BOUND) return;
+    const StoredBounds bounds = bounds_of(first, *type);
+    read(bounds.lower, lowerLength, lower);
+    read(bounds.upper, upperLength, upper);
 }

@@ -1,13 +1,14 @@
 #include "values/object_sets.h"
 
-#include <functional>
 #include <new>
-#include <string_view>
-#include <unordered_map>
 
+#include "core/call.h"
 #include "core/errors/return_codes.h"
+#include "core/memory/memory.h"
 #include "qorvun/link.h"
 #include "qorvun/values.h"
+#include "values/compare.h"
+#include "values/key_index.h"
 
 namespace qorvun {
 
@@ -29,28 +30,17 @@ ValueRef key_of(const TypeRef& objectClass, void* object, const FieldRecord& fie
     return ValueRef{type, static_cast<uint8_t*>(object) + field.offset, true}.follow();
 }
 
-bool same_value(World& world, const ValueRef& a, const ValueRef& b) {
-    return zeqCmpObjects(a.place, b.place, const_cast<TypeRecord*>(&a.type.record()), world.record, 0) == 1;
+// Keys of every kind can be told apart, whether or not the application has linked the comparer.
+bool same_key(World& world, const ValueRef& a, const ValueRef& b) {
+    const ValueCursor first{a}, second{b};
+    return a.place && zeq_compare_them(world.record, &first, &second) == 0;
 }
 
-// Equal values have equal hashes. Kinds that are rare as keys share one.
-uint64_t hash_of(const ValueRef& key) {
-    if (!key.place) return 0;
-    switch (key.type.family()) {
-        case Family::Integer:
-            return key.count_field();
-        case Family::EncodedOid: {
-            const StringView octets = string_of(key);
-            return std::hash<std::string_view>{}(
-                {reinterpret_cast<const char*>(octets.octets()), octets.count});
-        }
-        case Family::Choice: {
-            const Alternative alternative = selected(key);
-            return alternative.number ? alternative.number + hash_of(alternative.value.follow()) : 0;
-        }
-        default:
-            return 0;
-    }
+// Comparing raises when a key is malformed. The API has no call around it that would catch that.
+template <class Body>
+int run_quietly(World& world, Body body) {
+    return run_call(world, {.operation = ZEQ_CHECKING, .errorRoutine = raise_quietly, .isService = true},
+                    body);
 }
 
 // Why an object can't be told from others by this key.
@@ -62,33 +52,27 @@ int key_fault(const ValueRef& key) {
     return alternative.number ? key_fault(alternative.value.follow()) : kBadSelector;
 }
 
+size_t count_objects(const ObjectSetRecord& set) {
+    size_t count = 0;
+    for (const InfoObjectNode* node = set.first; node; node = node->next) ++count;
+    return count;
+}
+
+KeyIndex* make_index(const World& world, const ObjectSetRecord& set, const FieldRecord& field, void* memory,
+                     size_t capacity) {
+    auto* const index = new (memory) KeyIndex(field, capacity);
+    const TypeRef objectClass = world.type(set.classType);
+    for (InfoObjectNode* node = set.first; node; node = node->next) {
+        const ValueRef key = node->value ? object_field(objectClass, node->value, field) : ValueRef{};
+        if (key.place) index->add(hash_of(key), node);
+    }
+    return index;
+}
+
 // ---- the world's own copy
 
-// Memory that lives as long as the world.
-template <class T>
-struct WorldAllocator {
-    using value_type = T;
-
-    explicit WorldAllocator(const World& world) : take(world.internalMalloc), give(world.internalFree) {}
-    template <class U>
-    WorldAllocator(const WorldAllocator<U>& other) : take(other.take), give(other.give) {}
-
-    T* allocate(size_t count) {
-        void* const memory = take(count * sizeof(T));
-        return memory ? static_cast<T*>(memory) : throw std::bad_alloc();
-    }
-    void deallocate(T* memory, size_t) { give(memory); }
-    bool operator==(const WorldAllocator&) const = default;
-
-    void* (*take)(uint64_t);
-    void (*give)(void*);
-};
-
-using Index = std::unordered_multimap<uint64_t, InfoObjectNode*, std::hash<uint64_t>, std::equal_to<>,
-                                      WorldAllocator<std::pair<const uint64_t, InfoObjectNode*>>>;
-
-Index* index_of(const ObjectSetRecord& set) {
-    return static_cast<Index*>(set.index);
+KeyIndex* own_index(const ObjectSetRecord& set) {
+    return static_cast<KeyIndex*>(set.index);
 }
 
 bool has_own_copy(const World& world) {
@@ -102,10 +86,7 @@ void release_sets(const World& world, ObjectSetRecord* sets) {
             world.internalFree(node);
             node = next;
         }
-        if (Index* index = index_of(sets[i])) {
-            index->~Index();
-            world.internalFree(index);
-        }
+        if (sets[i].index) world.internalFree(sets[i].index);
     }
     world.internalFree(sets);
 }
@@ -129,15 +110,16 @@ bool copy_list(const World& world, ObjectSetRecord& set, const InfoObjectNode* o
     return true;
 }
 
-void build_index(const World& world, ObjectSetRecord& set) {
-    const TypeRef objectClass = world.type(set.classType);
-    const FieldRecord* const field = unique_field(objectClass);
-    if (!field) return;
-    const WorldAllocator<Index> allocator(world);
-    auto* const index = new (WorldAllocator(allocator).allocate(1)) Index(allocator);
-    set.index = index;
-    for (InfoObjectNode* node = set.first; node; node = node->next)
-        if (node->value) index->emplace(hash_of(key_of(objectClass, node->value, *field)), node);
+// Gives a set whose class has a UNIQUE field an index with room for one more object.
+bool make_room_in_index(const World& world, ObjectSetRecord& set) {
+    const FieldRecord* const field = unique_field(world.type(set.classType));
+    if (!field || (set.index && !own_index(set)->is_full())) return true;
+    const size_t capacity = count_objects(set) + 1;
+    void* const memory = world.internalMalloc(KeyIndex::size_for(capacity));
+    if (!memory) return false;
+    if (set.index) world.internalFree(set.index);
+    set.index = make_index(world, set, *field, memory, capacity);
+    return true;
 }
 
 int loadInfoObjectSetTable(World& world) {
@@ -150,14 +132,10 @@ int loadInfoObjectSetTable(World& world) {
         sets[i].classType = table.objectSets[i].classType;
     }
     int code = kSuccess;
-    try {
-        for (unsigned i = 0; i < table.objectSetCount && !code; ++i) {
-            if (!copy_list(world, sets[i], table.objectSets[i].first)) code = kListNotCopied;
-            build_index(world, sets[i]);
-        }
-    } catch (const std::bad_alloc&) {
-        code = kOutOfMemory;
-    }
+    for (unsigned i = 0; i < table.objectSetCount && !code; ++i)
+        code = !copy_list(world, sets[i], table.objectSets[i].first) ? kListNotCopied
+               : !make_room_in_index(world, sets[i])                 ? kOutOfMemory
+                                                                     : kSuccess;
     if (code) {
         release_sets(world, sets);
         return code;
@@ -169,21 +147,44 @@ int loadInfoObjectSetTable(World& world) {
 
 // ---- looking up
 
-InfoObjectNode* find_node(World& world, const ObjectSetRecord& set, const FieldRecord& field,
-                          const ValueRef& value) {
-    const TypeRef objectClass = world.type(set.classType);
-    if (const Index* index = index_of(set); index && &field == unique_field(objectClass)) {
-        for (auto [entry, end] = index->equal_range(hash_of(value)); entry != end; ++entry)
-            if (same_value(world, key_of(objectClass, entry->second->value, field), value))
-                return entry->second;
-        return nullptr;
+const KeyIndex* generated_index(World& world, const ObjectSetRecord& set, const FieldRecord& field) {
+    const ControlTable& table = *world.schema.table;
+    if (!world.keyIndexes) {
+        world.keyIndexes =
+            static_cast<const KeyIndex**>(lasting_room(world, table.objectSetCount * sizeof(void*)));
+        std::fill_n(world.keyIndexes, table.objectSetCount, nullptr);
     }
-    for (InfoObjectNode* node = set.first; node; node = node->next) {
-        if (!node->value) continue;
-        const ValueRef key = object_field(objectClass, node->value, field);
-        if (key.place && same_value(world, key, value)) return node;
-    }
-    return nullptr;
+    const KeyIndex*& first = world.keyIndexes[&set - table.objectSets];
+    for (const KeyIndex* index = first; index; index = index->next)
+        if (index->field == &field) return index;
+
+    const size_t count = count_objects(set);
+    KeyIndex* const index =
+        make_index(world, set, field, lasting_room(world, KeyIndex::size_for(count)), count);
+    index->next = first;
+    return first = index;
+}
+
+const KeyIndex* index_on(World& world, const ObjectSetRecord& set, const FieldRecord& field) {
+    if (!has_own_copy(world)) return generated_index(world, set, field);
+    const KeyIndex* const index = own_index(set);
+    return index && index->field == &field ? index : nullptr;
+}
+
+// Without an index, one object after the other.
+void* search(World& world, const ObjectSetRecord& set, const KeyIndex* index, const FieldRecord& field,
+             const ValueRef& value) {
+    if (!value.place) return nullptr;
+    const Family family = value.type.family();
+    const bool hashDecides = index && (family == Family::Integer || family == Family::Enumerated);
+    const auto hasKey = [&](const InfoObjectNode& node) {
+        return hashDecides ||
+               (node.value &&
+                same_key(world, object_field(world.type(set.classType), node.value, field), value));
+    };
+    const InfoObjectNode* node = index ? index->find(hash_of(value), hasKey) : set.first;
+    while (!index && node && !hasKey(*node)) node = node->next;
+    return node ? node->value : nullptr;
 }
 
 ObjectSetRecord* set_to_change(World* world, int number, const void* object, int& code) {
@@ -215,8 +216,7 @@ ValueRef object_field(const TypeRef& objectClass, void* object, const FieldRecor
 }
 
 void* find_object(World& world, const ObjectSetRecord& set, const FieldRecord& field, const ValueRef& value) {
-    const InfoObjectNode* const node = find_node(world, set, field, value);
-    return node ? node->value : nullptr;
+    return search(world, set, index_on(world, set, field), field, value);
 }
 
 namespace {
@@ -281,7 +281,18 @@ void* zeqGetInfoObject(ZeqGlobal* record, int set, void* key) {
         world && key && set > 0 ? object_set(*world, static_cast<unsigned>(set - 1)) : nullptr;
     const FieldRecord* const field = found ? unique_field(world->type(found->classType)) : nullptr;
     if (!field) return nullptr;
-    return find_object(*world, *found, *field, {world->type(field->type), static_cast<uint8_t*>(key)});
+
+    const KeyIndex* index = nullptr;  // when there is no memory for one, the search does without
+    run_quietly(*world, [&](World& w) {
+        index = index_on(w, *found, *field);
+        return 0;
+    });
+    void* object = nullptr;
+    run_quietly(*world, [&](World& w) {
+        object = search(w, *found, index, *field, {w.type(field->type), static_cast<uint8_t*>(key)});
+        return 0;
+    });
+    return object;
 }
 
 int zeqAddInfoObject(ZeqGlobal* record, int number, void* object) {
@@ -293,22 +304,21 @@ int zeqAddInfoObject(ZeqGlobal* record, int number, void* object) {
     const TypeRef objectClass = world->type(set->classType);
     const FieldRecord* const first = unique_field(objectClass);
     const bool relaxed = (record->encodingFlags | record->decodingFlags) & ZEQ_RELAXED;
-    for (const FieldRecord& field : objectClass.fields()) {
-        if (!unique(field) || (&field != first && relaxed)) continue;
-        const ValueRef key = key_of(objectClass, object, field);
-        if (&field == first && (code = key_fault(key))) return code;
-        if (find_node(*world, *set, field, key)) return kDuplicate;
-    }
+    if (first && (code = key_fault(key_of(objectClass, object, *first)))) return code;
+    code = run_quietly(*world, [&](World& w) -> int {
+        for (const FieldRecord& field : objectClass.fields()) {
+            const bool counts = unique(field) && (&field == first || !relaxed);
+            if (counts && find_object(w, *set, field, key_of(objectClass, object, field))) return kDuplicate;
+        }
+        return kSuccess;
+    });
+    if (code) return code == kDuplicate || code == kOutOfMemory ? code : kNoKey;
 
+    if (!make_room_in_index(*world, *set)) return kOutOfMemory;
     auto* const node = static_cast<InfoObjectNode*>(world->internalMalloc(sizeof(InfoObjectNode)));
     if (!node) return kOutOfMemory;
     *node = {set->first, object, nullptr, 0};
-    try {
-        if (first) index_of(*set)->emplace(hash_of(key_of(objectClass, object, *first)), node);
-    } catch (const std::bad_alloc&) {
-        world->internalFree(node);
-        return kOutOfMemory;
-    }
+    if (first) own_index(*set)->add(hash_of(key_of(objectClass, object, *first)), node);
     if (set->first) set->first->prev = node;
     set->first = node;
     return kSuccess;
@@ -321,15 +331,13 @@ int zeqRemoveInfoObject(ZeqGlobal* record, int number, void* object) {
     if (!set) return code;
 
     InfoObjectNode* node = nullptr;
-    if (Index* const index = index_of(*set)) {
+    if (KeyIndex* const index = own_index(*set)) {
         const TypeRef objectClass = world->type(set->classType);
-        const ValueRef key = key_of(objectClass, object, *unique_field(objectClass));
+        const ValueRef key = key_of(objectClass, object, *index->field);
         if ((code = key_fault(key))) return code;
-        auto [entry, end] = index->equal_range(hash_of(key));
-        while (entry != end && entry->second->value != object) ++entry;
-        if (entry == end) return kNotInSet;
-        node = entry->second;
-        index->erase(entry);
+        node = index->find(hash_of(key), [&](const InfoObjectNode& n) { return n.value == object; });
+        if (!node) return kNotInSet;
+        index->remove(hash_of(key), node);
     } else {
         for (node = set->first; node && node->value != object;) node = node->next;
         if (!node) return kNotInSet;

@@ -2,7 +2,8 @@
 //
 // Generated code describes a set as a list of objects, which are values of the set's class. Its tables are
 // used as they are until the application adds or removes an object: then the world gets a copy of its own,
-// with an index on the UNIQUE field of each class.
+// with an index on the UNIQUE field of each class. A generated set gets an index on whichever field is asked
+// for, when it first is.
 #pragma once
 
 #include "core/world.h"
@@ -17,7 +18,8 @@ bool extensible_set(const World& world, unsigned number);
 // A field of an object, or its DEFAULT when the object has none; without a place when there is neither.
 ValueRef object_field(const TypeRef& objectClass, void* object, const FieldRecord& field);
 
-// The first object that has this value in this field.
+// The first object that has this value in this field; inside a call. The value is read as the field stores
+// its own, and has been followed if that lies behind a pointer.
 void* find_object(World& world, const ObjectSetRecord& set, const FieldRecord& field, const ValueRef& value);
 
 // The PDU that an object names in a type field of its class, or of a class nested in that; 0 when none. Among

@@ -92,6 +92,15 @@ TEST_F(ObjectSetsTest, KeysOfEveryKindTellObjectsApart) {
         {code, "local : 5", "other : 5", "NONE", 9},
         {ia5(), "\"a\"", "\"b\"", nullptr, 0},
         {integer().pointer(), "5", "261", nullptr, 0},
+        // The comparer is not linked.
+        {integer(Store::Huge), "5", "261", nullptr, 0},
+        {bits(), "'10'B", "'100'B", nullptr, 0},
+        {bmp(), "\"a\"", "\"b\"", nullptr, 0},
+        {oid(Store::Linked), "{1 2 3}", "{1 2 4}", nullptr, 0},
+        {octets(Store::Linked), "'01'H '02'H", "'01'H '03'H", nullptr, 0},
+        {sequence_of(integer()), "{1, 2}", "{2, 1}", nullptr, 0},
+        {sequence("Pair", {{"a", integer()}, {"b", boolean(), optional}}), "{a 1}", "{a 1, b TRUE}", nullptr,
+         0},
     };
     for (const auto& [key, a, b, unusable, refusal] : cases) {
         SCOPED_TRACE(key.form());
@@ -108,6 +117,39 @@ TEST_F(ObjectSetsTest, KeysOfEveryKindTellObjectsApart) {
             EXPECT_EQ(zeqAddInfoObject(world, 1, object(unusable)), refusal);
         }
     }
+}
+
+TEST_F(ObjectSetsTest, TheFirstOfEqualKeysWinsBeforeAndAfterAChange) {
+    const auto twins = object_set(coded, {"{code 1, type Number}", "{code 1, type Number}"}, true);
+    TestWorld world({message(twins), number});
+    void* const first = zeqGetInfoObjectSet(world, 1)->value;
+    void* const second = zeqGetInfoObjectSet(world, 1)->next->value;
+    int32_t key = 1;
+    world.fail_allocation(1);
+    EXPECT_EQ(zeqGetInfoObject(world, 1, &key), first);  // without an index
+    world.fail_allocation(0);
+    EXPECT_EQ(zeqGetInfoObject(world, 1, &key), first);
+    EXPECT_EQ(zeqAddInfoObject(world, 1, world.make(coded, "{code 3, type Number}")), 0);
+    EXPECT_EQ(zeqGetInfoObject(world, 1, &key), first);
+    EXPECT_EQ(zeqRemoveInfoObject(world, 1, first), 0);
+    EXPECT_EQ(zeqGetInfoObject(world, 1, &key), second);
+}
+
+TEST_F(ObjectSetsTest, ManyObjectsStayFindableWhileOthersComeAndGo) {
+    TestWorld world({message(object_set(coded, {}, true)), number});
+    struct Object {
+        int32_t code;
+        uint16_t type;
+    };
+    std::vector<Object> objects(20000);
+    for (int32_t i = 0; Object & object : objects) {
+        object = {i * i + 7, 2};
+        ++i;
+        ASSERT_EQ(zeqAddInfoObject(world, 1, &object), 0);
+    }
+    for (size_t i = 0; i < objects.size(); i += 3) ASSERT_EQ(zeqRemoveInfoObject(world, 1, &objects[i]), 0);
+    for (size_t i = 0; i < objects.size(); ++i)
+        ASSERT_EQ(zeqGetInfoObject(world, 1, &objects[i].code), i % 3 ? &objects[i] : nullptr) << i;
 }
 
 TEST_F(ObjectSetsTest, FurtherUniqueFieldsAreCheckedUnlessRelaxed) {

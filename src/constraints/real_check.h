@@ -1,0 +1,16 @@
+// Whether a REAL equals a value or lies in a range, whichever of them are floats, doubles or decimal texts.
+// The checker and the comparer reach it through the world, where the REAL link functions have put it.
+#pragma once
+
+#include "qorvun/records.h"
+
+namespace qorvun {
+
+// No flag: the operand is a single value.
+enum RealTest : int { kRealRange = 0x1, kRealLowerOpen = 0x4, kRealUpperOpen = 0x8 };
+enum RealVerdict : int { kRealInside = 0, kRealOutside = 1, kRealUnreadable = 4 };
+
+int checkFloatValue(ZeqGlobal*, const void* value, const void* operand, const TypeRecord* valueType,
+                    const TypeRecord* operandType, int flags);
+
+}  // namespace qorvun

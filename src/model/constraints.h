@@ -1,0 +1,246 @@
+// Constraints as the control table holds them: lists of records, each a kind, an operand, and the operator
+// that joins it to the record behind it. What they mean for a value is the checker's business; here they are
+// only read.
+#pragma once
+
+#include "model/fields.h"
+#include "model/type.h"
+
+namespace qorvun {
+
+enum class Operator : uint8_t {
+    Last = 0,          // ends the list
+    Intersection = 1,  // this record and what follows
+    Union = 2,
+    Except = 3,      // the next record is an excluded set
+    Complement = 4,  // this record is an excluded set, and so is the next
+    PassedOver = 5,  // at the head of a list: meant for the encoding rules, not a part of the set
+};
+
+// With what the operand is. Values and bounds are stored as the constrained type stores its own.
+enum ConstraintKind : uint8_t {
+    CK_NONE = 0,
+    CK_SINGLE_VALUE = 1,              // address of the value
+    CK_CONTAINED_SUBTYPE = 2,         // included_type()
+    CK_VALUE_RANGE = 3,               // address of the lower bound; the upper one follows it
+    CK_PERMITTED_ALPHABET = 5,        // octet_alphabet()
+    CK_SIZE = 6,                      // inner_list(), of lengths
+    CK_SINGLE_TYPE = 8,               // inner_list(), for each element
+    CK_FULL_COMPONENTS = 9,           // components_entries()
+    CK_PARTIAL_COMPONENTS = 10,       // components_entries()
+    CK_NESTED = 11,                   // inner_list()
+    CK_USER_FUNCTION = 13,            // address of a UserConstraint
+    CK_PER_RANGE = 14,                // as CK_VALUE_RANGE; per_bounds()
+    CK_PER_LOWER_BOUND = 15,          // as CK_SINGLE_VALUE; per_bounds()
+    CK_TABLE = 16,                    // class field, object set
+    CK_COMPONENT_RELATION = 17,       // relation_of()
+    CK_RELATION_FIELD = 18,           // the row of a relation: component, class field
+    CK_RELATION_SUBSCOPE_FIELD = 19,  // ... whose at-notation begins with a dot
+    CK_EXTENSIBLE = 20,               // inner_list() is the root; with_additions()
+    CK_OPEN_TYPE_PDU = 21,            // PDU number
+    CK_PLANE_ALPHABET = 22,           // address of a PlaneAlphabet
+    CK_PATTERN = 23,                  // address of a pattern program
+    CK_RELATION_OUTER_FIELD = 24,     // address of three words: component, class field, levels
+    CK_MULTI_PLANE_ALPHABET = 25,     // address of a search tree
+    CK_PROPERTY_SETTINGS = 26,        // count and first index of TIME settings
+    CK_RECURRENCE_RANGE = 27,         // as CK_VALUE_RANGE, of digits
+    CK_DURATION_COMPONENTS = 28,      // included_type(): the components of a DURATION as a SEQUENCE
+    CK_VALUE_RANGE_LOWER_OPEN = 29,
+    CK_VALUE_RANGE_UPPER_OPEN = 30,
+    CK_VALUE_RANGE_OPEN = 31,
+};
+
+inline Operator operator_of(const ConstraintRecord& record) {
+    return static_cast<Operator>(record.op);
+}
+inline bool ends_list(const ConstraintRecord& record) {
+    return operator_of(record) == Operator::Last;
+}
+
+// An operand may hold two numbers.
+inline unsigned low_half(const ConstraintRecord& record) {
+    return record.operand.number & 0xFFFF;
+}
+inline unsigned high_half(const ConstraintRecord& record) {
+    return static_cast<uint32_t>(record.operand.number) >> 16;
+}
+
+// ---- lists
+
+// The records from one to the end of its list: for (const ConstraintRecord& record : list).
+class ConstraintList {
+public:
+    ConstraintList() = default;
+    explicit ConstraintList(const ConstraintRecord* first) : first_(first) {}
+
+    explicit operator bool() const { return first_; }
+    const ConstraintRecord& front() const { return *first_; }
+    ConstraintList rest() const { return ConstraintList(ends_list(*first_) ? nullptr : first_ + 1); }
+
+    // Without the records at its head that only the encoding rules read.
+    ConstraintList passed_over() const {
+        const ConstraintRecord* record = first_;
+        while (record && operator_of(*record) == Operator::PassedOver) ++record;
+        return ConstraintList(record);
+    }
+
+    // A list is its own iterator.
+    ConstraintList begin() const { return *this; }
+    ConstraintList end() const { return {}; }
+    const ConstraintRecord& operator*() const { return front(); }
+    ConstraintList& operator++() { return *this = rest(); }
+    bool operator==(const ConstraintList&) const = default;
+
+private:
+    const ConstraintRecord* first_ = nullptr;
+};
+
+inline ConstraintList constraint_list(const Schema& schema, unsigned index) {
+    return ConstraintList(schema.table->constraints + index);
+}
+
+// A type's own list, with PER's bounds at its head; empty when the type has none.
+inline ConstraintList constraints_of(const TypeRef& type) {
+    const bool hasList = constrained(type.record()) && type.schema().table->constraints;
+    return hasList ? constraint_list(type.schema(), type->constraints) : ConstraintList();
+}
+
+inline ConstraintList inner_list(const Schema& schema, const ConstraintRecord& record) {
+    return constraint_list(schema, low_half(record));
+}
+
+// Of CK_EXTENSIBLE: the root together with the additions; empty when there are none.
+inline ConstraintList with_additions(const Schema& schema, const ConstraintRecord& record) {
+    return high_half(record) ? constraint_list(schema, high_half(record)) : ConstraintList();
+}
+
+inline TypeRef included_type(const Schema& schema, const ConstraintRecord& record) {
+    return schema.type(low_half(record));
+}
+
+// ---- bounds
+
+// Where two bounds lie; NULL for an open end. They are numbers of the type's field width, or values of the
+// type when that is a HUGE INTEGER.
+struct StoredBounds {
+    const uint8_t* lower = nullptr;
+    const uint8_t* upper = nullptr;
+};
+
+// Of a record that holds a range, a single value or a lower bound, of integers or of sizes.
+inline StoredBounds bounds_of(const ConstraintRecord& record, const TypeRecord& type) {
+    const auto* const operand = static_cast<const uint8_t*>(record.operand.address);
+    if (record.kind == CK_SINGLE_VALUE) return {operand, operand};
+    if (record.kind == CK_PER_LOWER_BOUND) return {operand, nullptr};
+    if (static_cast<Kind>(type.kind) != Kind::HugeInteger) return {operand, operand + type.fieldWidth};
+    return {load<const uint8_t*>(operand), load<const uint8_t*>(operand + sizeof(void*))};
+}
+
+// The PER-visible bounds of a type's values or sizes (X.691 10.3); both ends are open when it has none.
+inline StoredBounds per_bounds(const TypeRef& type) {
+    if (!has_lower_bound(type.record())) return {};
+    const ConstraintRecord& first = type.schema().table->constraints[type->constraints];
+    const bool hasBounds = first.kind == CK_PER_RANGE || first.kind == CK_PER_LOWER_BOUND;
+    return hasBounds ? bounds_of(first, type.record()) : StoredBounds{};
+}
+
+// The lower one of those, of a string or list. A BIT STRING with named bits is filled up to it.
+inline uint64_t least_size(const TypeRef& type) {
+    const uint8_t* const lower = per_bounds(type).lower;
+    return lower ? zeq_get_uint(lower, type->fieldWidth) : 0;
+}
+
+// ---- alphabets; their codes ascend
+
+inline std::span<const uint8_t> octet_alphabet(const ConstraintRecord& record) {
+    const auto* const operand = static_cast<const uint8_t*>(record.operand.address);
+    return {operand + sizeof(uint16_t), load<uint16_t>(operand)};
+}
+
+// Some of the 256 characters from a base on; a code is a character less the base.
+struct PlaneAlphabet {
+    uint32_t base;
+    alignas(8) uint16_t count;
+    const uint8_t* codes;
+};
+
+// ---- WITH COMPONENTS
+
+enum class Presence : uint8_t { Any = 0, Absent = 1, Present = 2, Optional = 3 };
+
+// What an inner subtyping says of one component.
+struct ComponentsEntry {
+    Presence presence;
+    uint8_t flags;
+    uint16_t field;
+    uint16_t list;
+
+    static constexpr uint8_t kLast = 0x01, kHasList = 0x02;
+
+    ConstraintList inner_list(const Schema& schema) const {
+        return flags & kHasList ? constraint_list(schema, list) : ConstraintList();
+    }
+};
+
+// In the order of the components.
+inline std::span<const ComponentsEntry> components_entries(const Schema& schema,
+                                                           const ConstraintRecord& record) {
+    const auto* const first =
+        static_cast<const ComponentsEntry*>(schema.table->withComponents) + low_half(record);
+    const ComponentsEntry* last = first;
+    while (!(last->flags & ComponentsEntry::kLast)) ++last;
+    return {first, last + 1};
+}
+
+// ---- component relations (X.682 10)
+
+// What a type is for the at-notations of its components: they begin here, or here when they begin with a dot;
+// further dots count levels.
+enum class ScopeRole : uint16_t { None = 0, Scope = 0x0100, SubScope = 0x0200, Level = 0x0300 };
+
+inline ScopeRole scope_role(const TypeRecord& type) {
+    return static_cast<ScopeRole>(type.flags & 0x0300);
+}
+
+// Some object of a set has the constrained value in one field, and a referenced component's in another.
+struct ComponentRelation {
+    unsigned set = 0;
+    const FieldRecord* field = nullptr;      // of the class, for the constrained value
+    const FieldRecord* keyField = nullptr;   // of the class, for the component
+    const FieldRecord* component = nullptr;  // none when the relation refers to several
+    uint8_t from = CK_RELATION_FIELD;        // where its at-notation begins
+    unsigned level = 0;
+
+    // Among the open scopes, each with its `role` and the `outer` one: that which holds the component.
+    template <class Scope>
+    Scope* scope_among(Scope* innermost) const {
+        Scope* scope = innermost;
+        if (from == CK_RELATION_SUBSCOPE_FIELD) return scope;
+        for (unsigned left = level; scope && scope->role != ScopeRole::Scope && scope->outer;
+             scope = scope->outer)
+            if (from == CK_RELATION_OUTER_FIELD && scope->role == ScopeRole::Level && left-- == 0) break;
+        return scope;
+    }
+};
+
+inline ComponentRelation relation_of(const Schema& schema, const ConstraintRecord& record) {
+    const ConstraintRecord& row = inner_list(schema, record).front();
+    const ConstraintRecord& target = constraint_list(schema, high_half(record)).passed_over().front();
+    ComponentRelation relation{
+        .set = high_half(target), .field = &schema.field(low_half(target)), .from = row.kind};
+    if (!ends_list(row)) return relation;
+
+    const bool hasLevel = row.kind == CK_RELATION_OUTER_FIELD;
+    const auto* const words = static_cast<const uint16_t*>(row.operand.address);
+    relation.component = &schema.field(hasLevel ? words[0] : low_half(row));
+    relation.keyField = &schema.field(hasLevel ? words[1] : high_half(row));
+    relation.level = hasLevel ? words[2] : 0;
+    return relation;
+}
+
+// ---- CONSTRAINED BY (X.682 9)
+
+// 0 when the value satisfies the constraint.
+using UserConstraint = int (*)(ZeqGlobal* world, void* value, void** handle);
+
+}  // namespace qorvun
