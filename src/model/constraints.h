@@ -9,45 +9,45 @@
 namespace qorvun {
 
 enum class Operator : uint8_t {
-    Last = 0,          // ends the list
-    Intersection = 1,  // this record and what follows
-    Union = 2,
-    Except = 3,      // the next record is an excluded set
-    Complement = 4,  // this record is an excluded set, and so is the next
-    PassedOver = 5,  // at the head of a list: meant for the encoding rules, not a part of the set
+    Last = ZEQ_OP_LAST,                  // ends the list
+    Intersection = ZEQ_OP_INTERSECTION,  // this record and what follows
+    Union = ZEQ_OP_UNION,
+    Except = ZEQ_OP_EXCEPT,           // the next record is an excluded set
+    Complement = ZEQ_OP_COMPLEMENT,   // this record is an excluded set, and so is the next
+    PassedOver = ZEQ_OP_PASSED_OVER,  // at the head of a list: for the encoding rules only
 };
 
-// With what the operand is. Values and bounds are stored as the constrained type stores its own.
+// With what the operand is; values and bounds are stored as the constrained type stores its own.
 enum ConstraintKind : uint8_t {
-    CK_NONE = 0,
-    CK_SINGLE_VALUE = 1,              // address of the value
-    CK_CONTAINED_SUBTYPE = 2,         // included_type()
-    CK_VALUE_RANGE = 3,               // address of the lower bound; the upper one follows it
-    CK_PERMITTED_ALPHABET = 5,        // octet_alphabet()
-    CK_SIZE = 6,                      // inner_list(), of lengths
-    CK_SINGLE_TYPE = 8,               // inner_list(), for each element
-    CK_FULL_COMPONENTS = 9,           // components_entries()
-    CK_PARTIAL_COMPONENTS = 10,       // components_entries()
-    CK_NESTED = 11,                   // inner_list()
-    CK_USER_FUNCTION = 13,            // address of a UserConstraint
-    CK_PER_RANGE = 14,                // as CK_VALUE_RANGE; per_bounds()
-    CK_PER_LOWER_BOUND = 15,          // as CK_SINGLE_VALUE; per_bounds()
-    CK_TABLE = 16,                    // class field, object set
-    CK_COMPONENT_RELATION = 17,       // relation_of()
-    CK_RELATION_FIELD = 18,           // the row of a relation: component, class field
-    CK_RELATION_SUBSCOPE_FIELD = 19,  // ... whose at-notation begins with a dot
-    CK_EXTENSIBLE = 20,               // inner_list() is the root; with_additions()
-    CK_OPEN_TYPE_PDU = 21,            // PDU number
-    CK_PLANE_ALPHABET = 22,           // address of a PlaneAlphabet
-    CK_PATTERN = 23,                  // address of a pattern program
-    CK_RELATION_OUTER_FIELD = 24,     // address of three words: component, class field, levels
-    CK_MULTI_PLANE_ALPHABET = 25,     // address of a search tree
-    CK_PROPERTY_SETTINGS = 26,        // count and first index of TIME settings
-    CK_RECURRENCE_RANGE = 27,         // as CK_VALUE_RANGE, of digits
-    CK_DURATION_COMPONENTS = 28,      // included_type(): the components of a DURATION as a SEQUENCE
-    CK_VALUE_RANGE_LOWER_OPEN = 29,
-    CK_VALUE_RANGE_UPPER_OPEN = 30,
-    CK_VALUE_RANGE_OPEN = 31,
+    CK_NONE = ZEQ_CK_NONE,
+    CK_SINGLE_VALUE = ZEQ_CK_SINGLE_VALUE,                        // address of the value
+    CK_CONTAINED_SUBTYPE = ZEQ_CK_CONTAINED_SUBTYPE,              // included_type()
+    CK_VALUE_RANGE = ZEQ_CK_VALUE_RANGE,                          // bounds_of()
+    CK_PERMITTED_ALPHABET = ZEQ_CK_PERMITTED_ALPHABET,            // octet_alphabet()
+    CK_SIZE = ZEQ_CK_SIZE,                                        // inner_list(), of lengths
+    CK_SINGLE_TYPE = ZEQ_CK_SINGLE_TYPE,                          // inner_list(), for each element
+    CK_FULL_COMPONENTS = ZEQ_CK_FULL_COMPONENTS,                  // components_entries()
+    CK_PARTIAL_COMPONENTS = ZEQ_CK_PARTIAL_COMPONENTS,            // components_entries()
+    CK_NESTED = ZEQ_CK_NESTED,                                    // inner_list()
+    CK_USER_FUNCTION = ZEQ_CK_USER_FUNCTION,                      // address of a UserConstraint
+    CK_PER_RANGE = ZEQ_CK_PER_RANGE,                              // per_bounds()
+    CK_PER_LOWER_BOUND = ZEQ_CK_PER_LOWER_BOUND,                  // per_bounds()
+    CK_TABLE = ZEQ_CK_TABLE,                                      // class field, object set
+    CK_COMPONENT_RELATION = ZEQ_CK_COMPONENT_RELATION,            // relation_of()
+    CK_RELATION_FIELD = ZEQ_CK_RELATION_FIELD,                    // a row: component, class field
+    CK_RELATION_SUBSCOPE_FIELD = ZEQ_CK_RELATION_SUBSCOPE_FIELD,  // the same
+    CK_EXTENSIBLE = ZEQ_CK_EXTENSIBLE,                            // inner_list(), with_additions()
+    CK_OPEN_TYPE_PDU = ZEQ_CK_OPEN_TYPE_PDU,                      // PDU number
+    CK_PLANE_ALPHABET = ZEQ_CK_PLANE_ALPHABET,                    // address of a PlaneAlphabet
+    CK_PATTERN = ZEQ_CK_PATTERN,                                  // address of a pattern program
+    CK_RELATION_OUTER_FIELD = ZEQ_CK_RELATION_OUTER_FIELD,        // address of those two and the levels
+    CK_MULTI_PLANE_ALPHABET = ZEQ_CK_MULTI_PLANE_ALPHABET,        // address of a search tree
+    CK_PROPERTY_SETTINGS = ZEQ_CK_PROPERTY_SETTINGS,              // count and index of TIME settings
+    CK_RECURRENCE_RANGE = ZEQ_CK_RECURRENCE_RANGE,                // bounds_of(), of digits
+    CK_DURATION_COMPONENTS = ZEQ_CK_DURATION_COMPONENTS,          // included_type(), a SEQUENCE
+    CK_VALUE_RANGE_LOWER_OPEN = ZEQ_CK_VALUE_RANGE_LOWER_OPEN,
+    CK_VALUE_RANGE_UPPER_OPEN = ZEQ_CK_VALUE_RANGE_UPPER_OPEN,
+    CK_VALUE_RANGE_OPEN = ZEQ_CK_VALUE_RANGE_OPEN,
 };
 
 inline Operator operator_of(const ConstraintRecord& record) {
@@ -196,10 +196,15 @@ inline std::span<const ComponentsEntry> components_entries(const Schema& schema,
 
 // What a type is for the at-notations of its components: they begin here, or here when they begin with a dot;
 // further dots count levels.
-enum class ScopeRole : uint16_t { None = 0, Scope = 0x0100, SubScope = 0x0200, Level = 0x0300 };
+enum class ScopeRole : uint16_t {
+    None = 0,
+    Scope = ZEQ_TYPE_SCOPE,
+    SubScope = ZEQ_TYPE_SUBSCOPE,
+    Level = Scope | SubScope
+};
 
 inline ScopeRole scope_role(const TypeRecord& type) {
-    return static_cast<ScopeRole>(type.flags & 0x0300);
+    return static_cast<ScopeRole>(type.flags & (ZEQ_TYPE_SCOPE | ZEQ_TYPE_SUBSCOPE));
 }
 
 // Some object of a set has the constrained value in one field, and a referenced component's in another.

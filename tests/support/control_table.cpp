@@ -9,32 +9,14 @@
 #include "codec/value_slot.h"
 #include "core/call.h"
 #include "qorvun/link.h"
+#include "qorvun/variables.h"
+#include "support/constraint_writer.h"
 #include "support/value_layout.h"
 #include "support/value_text.h"
 
 namespace qorvun::test {
 
 namespace {
-
-// A constraint of a type; what combines it with the next one follows from its place in the list.
-struct Constraint {
-    uint8_t kind;
-    uint64_t operand;
-};
-
-enum ConstraintKind : uint8_t {
-    kValueRange = 3,
-    kPermittedAlphabet = 5,
-    kSize = 6,
-    kPackedRange = 14,
-    kPackedLowerBound = 15,
-    kComponentRelation = 17,
-    kRelationField = 18,
-    kExtensible = 20,
-    kOpenTypePdu = 21,
-};
-
-enum Operator : uint8_t { kLast = 0, kAnd = 1, kPassedOver = 5 };
 
 bool is_list(Family family) {
     return family == Family::SetOf || family == Family::SequenceOf;
@@ -102,7 +84,7 @@ public:
         t.tagTable_.push_back(0);
         t.constraints_.emplace_back();
         for (const Type& type : types.types()) add_type(types[type]);
-        for (size_t i = 0; i < types.types().size(); ++i) add_constraints(i);
+        for (unsigned i = 0; i < types.types().size(); ++i) ConstraintWriter(t).add_constraints(i);
         for (const auto& set : types.object_sets()) {
             t.objectSets_.push_back({.first = nullptr,
                                      .classType = static_cast<uint16_t>(types.index(set->objectClass)),
@@ -130,6 +112,7 @@ private:
         h.slots = t.slots_.data();
         h.tagTable = t.tagTable_.data();
         h.constraints = t.constraints_.data();
+        h.withComponents = t.componentsEntries_.data();
         h.objectSets = t.objectSets_.data();
         h.objectSetCount = static_cast<uint16_t>(t.objectSets_.size());
         t.extParms_.compilerVersion = 1070;
@@ -322,12 +305,24 @@ private:
     }
 
     uint16_t add_alphabet(const TypeSpec& spec) {
+        if (!spec.wideAlphabet.empty()) return add_compiled_alphabet(spec.wideAlphabet);
         const std::string& characters =
             spec.alphabet.empty() ? built_in_alphabet(spec.universalTag) : spec.alphabet;
         if (characters.empty() || spec.universalTag == 12) return 0;
         const uint16_t index = add_slot({.number = characters.size()});
         add_slot({.address = keep(characters)});
-        add_slot({.address = t.room(8 + 257)});
+        void* const indexTable = t.room(8 + 257);
+        store<uint64_t>(indexTable, spec.alphabetBase);
+        add_slot({.address = indexTable});
+        return index;
+    }
+
+    uint16_t add_compiled_alphabet(const std::vector<CharacterRange>& ranges) {
+        const std::vector<uint32_t> words = compiled_alphabet(ranges, true);
+        const size_t size = words.size() * sizeof(uint32_t);
+        const uint16_t index = add_slot({.number = 0x1000});
+        add_slot({.address = memcpy(t.room(size), words.data(), size)});
+        add_slot({});
         return index;
     }
 
@@ -371,128 +366,6 @@ private:
         return add_tag_lookup(std::move(pairs));
     }
 
-    // ---- constraints
-
-    uint16_t add_list(const std::vector<Constraint>& list) {
-        const auto index = static_cast<uint16_t>(t.constraints_.size());
-        for (const Constraint& constraint : list)
-            t.constraints_.push_back({.op = &constraint == &list.back() ? kLast : kAnd,
-                                      .kind = constraint.kind,
-                                      .operand = {.number = constraint.operand}});
-        return index;
-    }
-
-    // The lower and the upper bound, one behind the other.
-    uint64_t add_bounds(const Bounds& bounds, const TypeSpec& spec, unsigned width) {
-        const bool isSigned = spec.kind == Kind::Integer || spec.kind == Kind::HugeInteger;
-        const uint64_t largest = ~uint64_t{0} >> (64 - 8 * width) >> (isSigned ? 1 : 0);
-        const uint64_t upper = bounds.open ? largest : bounds.upper;
-        if (spec.kind == Kind::HugeInteger) return add_huge_bounds(bounds, spec);
-        auto* room = static_cast<uint8_t*>(t.room(2 * width));
-        put_uint(room, width, bounds.lower);
-        put_uint(room + width, width, upper);
-        return reinterpret_cast<uint64_t>(room);
-    }
-
-    // Of HUGE INTEGERs: the addresses of two values, none for an open end.
-    uint64_t add_huge_bounds(const Bounds& bounds, const TypeSpec& spec) {
-        const auto value = [&](uint64_t number) {
-            auto* octets = static_cast<uint8_t*>(t.room(8));
-            store(octets, __builtin_bswap64(number));
-            auto* huge = static_cast<uint8_t*>(t.room(16));
-            put_uint(huge, spec.width, 8);
-            store(huge + 8, octets);
-            return huge;
-        };
-        auto* pair = static_cast<uint8_t**>(t.room(16));
-        pair[0] = value(bounds.lower);
-        if (!bounds.open) pair[1] = value(bounds.upper);
-        return reinterpret_cast<uint64_t>(pair);
-    }
-
-    void add_constraints(size_t typeIndex) {
-        const TypeSpec& spec = types[types.types()[typeIndex]];
-        TypeRecord& r = t.typeRecords_[typeIndex];
-        const unsigned width = traits_of(spec.kind).family == Family::Components ? 4 : spec.width;
-        std::vector<Constraint> list;
-
-        const auto inRoot = [&](Constraint constraint) -> Constraint {
-            return spec.isExtensible ? Constraint{kExtensible, add_list({constraint})} : constraint;
-        };
-        if (spec.range) list.push_back(inRoot({kValueRange, add_bounds(*spec.range, spec, width)}));
-        if (spec.size) {
-            const Constraint sizes = inRoot({kValueRange, add_bounds(*spec.size, spec, width)});
-            list.push_back({kSize, add_list({sizes})});
-        }
-        if (!spec.alphabet.empty()) {
-            auto* alphabet = static_cast<uint8_t*>(t.room(2 + spec.alphabet.size()));
-            store(alphabet, static_cast<uint16_t>(spec.alphabet.size()));
-            std::ranges::copy(spec.alphabet, alphabet + 2);
-            list.push_back({kPermittedAlphabet, reinterpret_cast<uint64_t>(alphabet)});
-        }
-        if (spec.kind == Kind::OpenType && !spec.inner.empty())
-            list.push_back({kOpenTypePdu, types.pdu(spec.inner.front())});
-        if (spec.relation) list.push_back({kComponentRelation, add_relation(typeIndex, *spec.relation)});
-
-        const auto& packed = spec.range ? spec.range : spec.size;
-        if (list.empty()) return;
-        r.flags |= 0x0040;
-        r.constraints = static_cast<uint16_t>(t.constraints_.size());
-        if (packed) {
-            const uint64_t bounds = add_bounds(*packed, spec, width);
-            const uint64_t lowerOnly =
-                spec.kind == Kind::HugeInteger ? load<uint64_t>(reinterpret_cast<void*>(bounds)) : bounds;
-            r.flags |= 0x0080;
-            t.constraints_.push_back({.op = kPassedOver,
-                                      .kind = packed->open ? kPackedLowerBound : kPackedRange,
-                                      .operand = {.number = packed->open ? lowerOnly : bounds}});
-        }
-        add_list(list);
-    }
-
-    // ---- relations
-
-    uint16_t field_named(const TypeRecord& parent, const std::string& name) const {
-        for (uint64_t i = parent.first; i < parent.first + parent.count; ++i)
-            if (t.fields_[i].flags & 0x02 &&
-                name == static_cast<const char*>(t.slots_[t.fields_[i].name].address))
-                return static_cast<uint16_t>(i);
-        return 0xFFFF;
-    }
-
-    // The component that selects, preferably beside the open type; that structure then opens the scope in
-    // which the two find each other. A test sets the scope's flag itself when they lie in different ones.
-    uint16_t selecting_field(size_t openType, const std::string& name) {
-        uint16_t elsewhere = 0xFFFF;
-        for (TypeRecord& type : t.typeRecords_) {
-            if (traits_of(static_cast<Kind>(type.kind)).family != Family::Components) continue;
-            const uint16_t field = field_named(type, name);
-            if (field == 0xFFFF) continue;
-            elsewhere = field;
-            for (uint64_t i = type.first; i < type.first + type.count; ++i)
-                if (t.fields_[i].type == openType) {
-                    type.flags |= 0x0100;
-                    return field;
-                }
-        }
-        return elsewhere;
-    }
-
-    uint64_t add_relation(size_t openType, const Relation& relation) {
-        const auto& sets = types.object_sets();
-        const uint64_t set = static_cast<uint64_t>(std::ranges::find(sets, relation.set) - sets.begin());
-        const TypeRecord& objectClass = t.typeRecords_[types.index(relation.set->objectClass)];
-        const uint16_t typeField = field_named(objectClass, relation.type);
-        const uint16_t keyField = field_named(objectClass, relation.key);
-        const uint16_t selector = selecting_field(openType, relation.component);
-        if (typeField == 0xFFFF || keyField == 0xFFFF || selector == 0xFFFF)
-            throw std::invalid_argument("a relation names a field that isn't there");
-        t.fields_[selector].flags |= 0x10;
-        const uint64_t path = add_list({{kRelationField, selector | uint64_t{keyField} << 16}});
-        const uint64_t source = add_list({{kComponentRelation, typeField | set << 16}});
-        return path | source << 16;
-    }
-
     Table& t;
     const TypeSet& types;
     ValueLayout layout;
@@ -523,11 +396,13 @@ void Table::initialise(ZeqGlobal* record) {
         zeqInitObjectSetInfo(record, reinterpret_cast<uint8_t*>(table.objectSetFlags_.data()));
     if (!table.timeProperties_.empty())
         zeqLinkPropertySettingsConstraint(record, table.timeProperties_.data());
+    zeqConstrainFp = nullptr;  // it belongs to the process, and an earlier table may have linked it
     for (const Link& link : table.options_.links) link(record);
 }
 
 void Table::add_values() {
-    const bool none = objectSets_.empty() && std::ranges::all_of(defaults_, &std::string::empty);
+    const bool none =
+        objectSets_.empty() && operands_.empty() && std::ranges::all_of(defaults_, &std::string::empty);
     if (none && !exer_) return;
 
     ZeqGlobal record{};
@@ -560,6 +435,21 @@ void Table::add_values() {
                  defaults_[i]);
     if (exer_)
         for (const auto& [type, text, slot] : exer_->empty_values()) fill(world.type(type), *slot, text);
+    for (const Operand& operand : operands_) {
+        const TypeRef type = world.type(operand.type);
+        void* built = nullptr;
+        run_call(world, {.operation = ZEQ_DECODING}, [&](World& w) {
+            dopenOut(w, nullptr, 0, 0);
+            write_value(w, ValueSlot::outermost(w, type, &built), operand.text);
+            dclosOut(w);
+            return 0;
+        });
+        uint8_t* const value = ValueRef{type, static_cast<uint8_t*>(built)}.follow().place;
+        operand.byAddress ? store(operand.place, value) : copy_short(operand.place, value, type->valueSize);
+        for (ConstraintRecord& constraint : constraints_)
+            if (operand.isOperand && constraint.operand.address == operand.place)
+                constraint.operand.address = value;
+    }
     for (size_t i = 0; i < objectSets_.size(); ++i) {
         const TypeRef type = world.type(objectSets_[i].classType);
         InfoObjectNode* last = nullptr;

@@ -8,6 +8,7 @@
 #include <functional>
 
 #include "core/world.h"
+#include "support/constraint.h"
 #include "support/exer_table.h"
 #include "support/type_set.h"
 
@@ -42,6 +43,16 @@ public:
 
 private:
     friend class TableWriter;
+    friend class ConstraintWriter;
+
+    // A value in a constraint. It is built last, like a DEFAULT; its place takes a copy of it or its address.
+    struct Operand {
+        unsigned type;
+        std::string text;
+        uint8_t* place;
+        bool byAddress;
+        bool isOperand = false;  // its address replaces that of the place
+    };
 
     struct Header : ControlTable {
         Table* owner;
@@ -63,6 +74,8 @@ private:
     std::vector<uint16_t> tagTable_;
     std::vector<uint16_t> componentTags_;
     std::vector<ConstraintRecord> constraints_;
+    std::vector<ComponentsEntry> componentsEntries_;
+    std::vector<Operand> operands_;
     std::vector<ObjectSetRecord> objectSets_;
     std::vector<uint16_t> objectSetFlags_;
     std::vector<TimePropertyTable> timeProperties_;

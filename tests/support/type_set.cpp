@@ -5,6 +5,8 @@
 #include <functional>
 #include <stdexcept>
 
+#include "support/constraint.h"
+
 namespace qorvun::test {
 
 namespace {
@@ -55,11 +57,24 @@ void TypeSet::visit(const Type& type) {
                                 traits_of(spec.kind).family != Family::SequenceOf;
         isContents ? visit_pdu(inner) : visit(inner);
     }
-    if (spec.relation && std::ranges::find(sets_, spec.relation->set) == sets_.end()) {
-        sets_.push_back(spec.relation->set);
-        visit(spec.relation->set->objectClass);
-    }
+    if (spec.relation) visit(spec.relation->set);
+    for (const auto& constraint : spec.constraints) visit(*constraint);
     number(type);
+}
+
+void TypeSet::visit(const Constraint& constraint) {
+    if (constraint->type)
+        constraint->kind == CK_OPEN_TYPE_PDU ? visit_pdu(*constraint->type) : visit(*constraint->type);
+    if (constraint->relation) visit(constraint->relation->set);
+    for (const Constraint& part : constraint->parts) visit(part);
+    for (const OnComponent& component : constraint->components)
+        if (component.inner) visit(*component.inner);
+}
+
+void TypeSet::visit(const std::shared_ptr<const ObjectSet>& set) {
+    if (std::ranges::find(sets_, set) != sets_.end()) return;
+    sets_.push_back(set);
+    visit(set->objectClass);
 }
 
 void TypeSet::number(const Type& type) {

@@ -30,6 +30,8 @@ private:
     std::vector<Member> stated_components(const TypeSpec& spec) const;
     void visit(const Type& type);
     void visit_pdu(const Type& type);
+    void visit(const Constraint& constraint);
+    void visit(const std::shared_ptr<const ObjectSet>& set);
     void number(const Type& type);
     void put_pdus_first();
     Type target(const Type& reference) const;

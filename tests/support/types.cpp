@@ -4,6 +4,7 @@
 #include <stdexcept>
 
 #include "model/type.h"
+#include "support/constraint.h"
 
 namespace qorvun::test {
 
@@ -187,25 +188,34 @@ Type Type::in_stated_order() const {
 
 Type Type::range(int64_t lower, int64_t upper) const {
     return with([&](TypeSpec& s) {
-        s.range = Bounds{static_cast<uint64_t>(lower), static_cast<uint64_t>(upper)};
+        s.range = s.statedRange = Bounds{static_cast<uint64_t>(lower), static_cast<uint64_t>(upper)};
     });
 }
 
 Type Type::at_least(int64_t lower) const {
-    return with([&](TypeSpec& s) { s.range = Bounds{static_cast<uint64_t>(lower), 0, true}; });
+    return with([&](TypeSpec& s) {
+        s.range = s.statedRange = Bounds{static_cast<uint64_t>(lower), 0, true};
+    });
 }
 
 Type Type::size(uint64_t lower, uint64_t upper) const {
-    return with([&](TypeSpec& s) { s.size = Bounds{lower, upper}; });
+    return with([&](TypeSpec& s) { s.size = s.statedSize = Bounds{lower, upper}; });
 }
 
 Type Type::size_at_least(uint64_t lower) const {
-    return with([&](TypeSpec& s) { s.size = Bounds{lower, 0, true}; });
+    return with([&](TypeSpec& s) { s.size = s.statedSize = Bounds{lower, 0, true}; });
 }
 
 Type Type::alphabet(std::string characters) const {
     std::ranges::sort(characters);
-    return with([&](TypeSpec& s) { s.alphabet = std::move(characters); });
+    return with([&](TypeSpec& s) { s.alphabet = s.statedAlphabet = std::move(characters); });
+}
+
+Type Type::where(const Constraint& constraint) const {
+    return with([&](TypeSpec& s) {
+        s.constraints.push_back(std::make_shared<Constraint>(constraint));
+        note_per_visible(s, constraint);
+    });
 }
 
 Type Type::extensible() const {

@@ -40,6 +40,7 @@ enum class Store : uint8_t {
 
 enum class TagClass : uint16_t { Universal = 0, Application = 0x4000, Context = 0x8000, Private = 0xC000 };
 
+class Constraint;  // support/constraint.h
 struct TypeSpec;
 struct ObjectSet;
 
@@ -68,6 +69,7 @@ public:
     Type size(uint64_t exactly) const { return size(exactly, exactly); }
     Type size_at_least(uint64_t lower) const;
     Type alphabet(std::string characters) const;
+    Type where(const Constraint& constraint) const;  // any other one
     Type extensible() const;
     Type extensible_at(unsigned component) const;  // unknown additions come before this one, counted from 1
 
@@ -272,6 +274,11 @@ struct Bounds {
     bool open = false;  // no upper bound
 };
 
+struct CharacterRange {
+    uint32_t first;
+    uint32_t last;
+};
+
 struct TypeSpec {
     Kind kind = Kind::Skipped;
     Store store = Store::Native;
@@ -282,9 +289,16 @@ struct TypeSpec {
     unsigned width = 4;
     unsigned typeFlags = 0;  // as the type's record has them; the table adds what follows from the rest
     uint64_t capacity = 0;
+    std::optional<Bounds> statedRange;
+    std::optional<Bounds> statedSize;
+    std::string statedAlphabet;
+    std::vector<std::shared_ptr<const Constraint>> constraints;
+    // What the packed rules see of all these.
     std::optional<Bounds> range;
     std::optional<Bounds> size;
     std::string alphabet;
+    uint32_t alphabetBase = 0;
+    std::vector<CharacterRange> wideAlphabet;
     std::vector<NamedNumber> names;
     std::vector<NamedNumber> additionNames;
     std::vector<Member> components;
