@@ -136,8 +136,8 @@ std::vector<uint16_t> TypeSet::first_tags(const Type& type) const {
 std::vector<Member> TypeSet::components(const TypeSpec& spec) const {
     std::vector<Member> all = stated_components(spec);
     if (spec.kind != Kind::Set || spec.inStatedOrder) return all;
-    const auto additions = std::ranges::stable_partition(all, std::not_fn(is_addition));
-    std::ranges::stable_sort(all.begin(), additions.begin(), {}, [this](const Member& component) {
+    const auto additions = std::stable_partition(all.begin(), all.end(), std::not_fn(is_addition));
+    std::ranges::stable_sort(all.begin(), additions, {}, [this](const Member& component) {
         const std::vector<uint16_t> tags = first_tags(component.type);
         return tags.empty() ? UINT_MAX : std::ranges::min(tags);
     });
