@@ -8,6 +8,7 @@
 #include "qorvun/flags.h"
 #include "qorvun/link.h"
 #include "qorvun/name_index.h"
+#include "qorvun/per.h"
 #include "qorvun/present.h"
 #include "qorvun/records.h"
 #include "qorvun/sax.h"

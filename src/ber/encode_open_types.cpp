@@ -2,6 +2,7 @@
 #include "ber/encoder.h"
 #include "codec/contained.h"
 #include "core/call.h"
+#include "core/rules.h"
 
 namespace qorvun {
 
@@ -93,10 +94,7 @@ uint8_t* BerEncoder::encode_contained(const ValueRef& value, uint8_t* at) {
         const auto [octets, unusedBits] = zeqEncodeContainedType(world_, value, level_ + 1);
         contents = {octets.data(), isBits ? 8 * octets.size() - unusedBits : octets.size(), contents.unit};
     } else if (contents.count == 0 && contained.has_decoded()) {
-        const uint64_t rules = contained.rules();
-        const bool isPer =
-            rules == ZEQ_PER_ALIGNED || rules == ZEQ_PER_UNALIGNED || rules == ZEQ_CPER || rules == ZEQ_CUPER;
-        if (!isBits || isPer) fail(world_, Row::ContainedTypeEmpty);
+        if (!isBits || is_per(contained.rules())) fail(world_, Row::ContainedTypeEmpty);
     }
     if (contents.count && !contents.octets()) fail(world_, Row::NullPointerInValue);
     if (isBits) return write_bits(value.type, contents.octets(), contents.count, at);

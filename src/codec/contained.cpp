@@ -4,6 +4,7 @@
 #include "codec/trace.h"
 #include "core/frame.h"
 #include "core/restore.h"
+#include "core/rules.h"
 #include "qorvun/api.h"
 
 namespace qorvun {
@@ -76,12 +77,6 @@ void pass_on(World& world, int code, bool goesOn) {
     if (!goesOn) throw Raised{world.lastErrorRow, code};
 }
 
-bool is_per(uint64_t rules) {
-    return rules == ZEQ_PER_ALIGNED || rules == ZEQ_PER_UNALIGNED || rules == ZEQ_CPER || rules == ZEQ_CUPER;
-}
-bool is_unaligned(uint64_t rules) {
-    return rules == ZEQ_PER_UNALIGNED || rules == ZEQ_CUPER;
-}
 bool is_oer(uint64_t rules) {
     return rules == ZEQ_OER || rules == ZEQ_COER;
 }
@@ -174,7 +169,8 @@ ContainedEncoding zeqEncodeContainedType(World& world, const ValueRef& contained
         const NestedCall nested(world, both.rules(), step, traceLevel);
         record.encodingFlags &= ~uint64_t{COMPRESS | DETERMINE_ENC_LENGTH | BUFFER_PROVIDED};
         code = zeqEncode(&record, both.pdu_number(), *both.decoded_slot(), &output);
-        unusedBits = world.padBits & 7;
+        // X.691 11.1.4: under ALIGNED the pad bits belong to the encoding.
+        unusedBits = is_unaligned(record.encodingRules) ? world.padBits & 7 : 0;
     }
     if (code) pass_on(world, code, false);
     if (!(world.mode.callFlags & DEBUGPDU)) release_work(world, scratch);  // else trace lines wait in it

@@ -29,6 +29,7 @@ public:
         return size <= static_cast<size_t>(end_ - at) ? at : grow(at, size);
     }
 
+    size_t room_left(const uint8_t* at) const { return static_cast<size_t>(end_ - at); }  // behind it
     bool has_room_before(const uint8_t* at, size_t size) const {
         return size <= static_cast<size_t>(at - begin_);
     }

@@ -33,6 +33,13 @@ constexpr bool is_canonical(uint32_t encodingRules) {
     }
 }
 
+constexpr bool is_unaligned(uint64_t encodingRules) {
+    return encodingRules == ZEQ_PER_UNALIGNED || encodingRules == ZEQ_CUPER;
+}
+constexpr bool is_per(uint64_t encodingRules) {
+    return encodingRules == ZEQ_PER_ALIGNED || encodingRules == ZEQ_CPER || is_unaligned(encodingRules);
+}
+
 // What the application was built for, a bit for each LinkedBit.
 uint32_t linked_rules(const World& world);
 

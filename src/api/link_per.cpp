@@ -1,0 +1,60 @@
+// What generated code calls when it was built for PER.
+#include "api/link_real.h"
+#include "codec/handlers.h"
+#include "core/restore.h"
+#include "qorvun/per.h"
+
+using namespace qorvun;
+
+namespace {
+
+// Decodes an encoding inside of a running decoding. Address and length move on to what is left behind it.
+int zeqPerDecodeOpenType(ZeqGlobal* record, int* pdunum, uint64_t* address, uint64_t* length, void** value,
+                         uint32_t flags) {
+    World& world = *world_of(record);
+    const Restore restore(world.mode.nestedCall);
+    world.mode.nestedCall = true;
+    DataBuffer input{*length, reinterpret_cast<void*>(*address)};
+    const int code = zeqPerDecode(record, pdunum, &input, value, flags);
+    *address += record->bytesConsumed;
+    *length -= record->bytesConsumed;
+    return code;
+}
+
+// The pointers only tell that REAL values are linked.
+void real_is_linked(ZeqGlobal*, TypeRecord*) {}
+
+}  // namespace
+
+void zeqLinkPer(ZeqGlobal* record) {
+    world_of(record)->linked(Coder::Per) = {zeqPerEncode, zeqPerDecode};
+    zeqPrintPerValueFp = zeqPrintPerValue;
+    zeqPerDecodeOpenTypeFp = zeqPerDecodeOpenType;
+}
+
+void zeqLinkPerReal(ZeqGlobal* record) {
+    zeqPerEncRealFp = real_is_linked;
+    zeqPerDecRealFp = real_is_linked;
+    link_real_texts(*world_of(record));
+}
+
+void zeqLink_DPerTime(ZeqGlobal* record, uint16_t count, const uint32_t* kinds,
+                      PerTimeHandler* const* handlers) {
+    assign_handlers(world_of(record)->handlers.perTimeDecodeHandlers, count, kinds, handlers);
+}
+
+void zeqLink_EPerTime(ZeqGlobal* record, uint16_t count, const uint32_t* kinds,
+                      PerTimeHandler* const* handlers) {
+    assign_handlers(world_of(record)->handlers.perTimeEncodeHandlers, count, kinds, handlers);
+}
+
+// One table describes all forms of TIME, so a handler only lets the coder go on, or doesn't.
+void _zeq_dpt_mixed(ZeqGlobal*) {}
+QORVUN_ALSO_NAMED(_zeq_dpt_mixed, _zeq_ept_mixed);
+#define ALSO_FOR(form) QORVUN_ALSO_NAMED(_zeq_dpt_mixed, _zeq_dpt_##form, _zeq_ept_##form);
+ZEQ_PER_TIME_FORMS(ALSO_FOR)
+
+void _zeq_dpt_not_supported(ZeqGlobal* record) {
+    fail(*world_of(record), Row::NotImplemented);
+}
+QORVUN_ALSO_NAMED(_zeq_dpt_not_supported, _zeq_ept_not_supported);

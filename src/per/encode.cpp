@@ -1,0 +1,107 @@
+// The entry of the PER encoder, the outermost value, and the way from a plan to its encoder.
+#include "per/encoder.h"
+#include "qorvun/per.h"
+#include "qorvun/return_codes.h"
+
+namespace qorvun::per {
+
+Encoder::Encoder(World& world, Output& out)
+    : BitWriter(out, is_aligned(world)),
+      world_(world),
+      plans_(world),
+      trace_(world),
+      aligned_(is_aligned(world)) {}
+
+uint8_t* Encoder::encode_PDU(const ValueRef& value) {
+    const Bit bits = encode_value(plans_.of(value.type), source_of(value), 0);
+    // X.691 11.1.3: an encoding of no bits is one octet. What contains a value sees to that itself.
+    const Bit end = bits == 0 && !world_.mode.nestedCall ? put(0, 0, 8) : bits;
+    world_.padBits = static_cast<uint8_t>(8 * octets_for(end) - bits);
+    if (trace_) trace_total(world_, bits);
+    return end_of(end);
+}
+
+// Every case is a jump: this function needs no registers of its own.
+inline Bit Encoder::encode_form(const Plan& plan, Source source, Bit at) {
+    switch (plan.form) {
+        case Form::Unknown:
+            return encode_with_care(plan, source, at);
+        case Form::Boolean:
+            return encode_boolean(plan, source, at);
+        case Form::Null:
+            return encode_null(plan, at);
+        case Form::Integer:
+            return encode_integer(plan, source, at);
+        case Form::Enumerated:
+            return encode_enumerated(plan, source, at);
+        case Form::Huge:
+            return encode_huge(plan, source, at);
+        case Form::Real:
+            return encode_real(plan, source, at);
+        case Form::Bits:
+            return encode_bits(plan, source, at);
+        case Form::Octets:
+            return encode_octets(plan, source, at);
+        case Form::Characters:
+            return encode_characters(plan, source, at);
+        case Form::WideCharacters:
+            return encode_wide_characters(plan, source, at);
+        case Form::WideUtf8:
+            return encode_wide_utf8(plan, source, at);
+        case Form::EncodedOid:
+            return encode_encoded_oid(plan, source, at);
+        case Form::Arcs:
+            return encode_arcs(plan, source, at);
+        case Form::UsefulTime:
+            return encode_useful_time(plan, source, at);
+        case Form::IsoTime:
+            return encode_iso_time(plan, source, at);
+        case Form::Any:
+            return encode_any(plan, source, at);
+        case Form::OpenType:
+            return encode_open_type(plan, source, at);
+        case Form::Contained:
+            return encode_contained(plan, source, at);
+        case Form::Components:
+            return encode_components(plan, source, at);
+        case Form::Choice:
+            return encode_choice(plan, source, at);
+        case Form::Elements:
+            return encode_elements(plan, source, at);
+    }
+    __builtin_unreachable();
+}
+
+Bit Encoder::encode_value(const Plan& plan, Source source, Bit at) {
+    return source.place && !trace_ ? encode_form(plan, source, at) : encode_with_care(plan, source, at);
+}
+
+// A value that is the first of its type, isn't there, or is traced. A trace ends with a line for the value
+// that failed, unless that has one already.
+Bit Encoder::encode_with_care(const Plan& plan, Source source, Bit at) {
+    const uint64_t lines = trace_.lines;
+    try {
+        if (plan.form == Form::Unknown) plans_.complete(plan);
+        if (!source.place && plan.form != Form::Null && plan.form != Form::Any) {
+            const Frame frame(world_, plan.type);
+            fail(world_,
+                 type_of(plan).kind() == Kind::RealText ? Row::InvalidDecimalReal : Row::NullPointerInValue);
+        }
+        return encode_form(plan, source, at);
+    } catch (const Raised& raised) {
+        const bool canPrint = raised.code != ZEQ_INTERNAL_ERROR && raised.row != Row::TracingNotLinked;
+        if (trace_ && trace_.lines == lines && canPrint) trace_.failure(plans_.type_of(plan));
+        throw;
+    }
+}
+
+}  // namespace qorvun::per
+
+using namespace qorvun;
+
+int zeqPerEncode(ZeqGlobal* record, int pdunum, void* value, DataBuffer* output, uint32_t flags) {
+    static constexpr EncodeRule kRule{.walk = [](World& world, EncodeCall& call, Output& out) {
+        return per::Encoder(world, out).encode_PDU(call.value);
+    }};
+    return run_encoder(record, pdunum, value, output, flags, kRule);
+}

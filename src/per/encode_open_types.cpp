@@ -1,0 +1,76 @@
+// Values that travel as a length and a complete encoding (X.691 11.2): open types, ANY, and the strings that
+// contain another value.
+#include "codec/contained.h"
+#include "per/encoder.h"
+
+namespace qorvun::per {
+
+// One that is kept, whichever variant it came in.
+Bit Encoder::put_encoding(Octets encoding, Bit at) {
+    if (!encoding.empty() && !encoding.data()) fail(world_, Row::NullPointerInValue);
+    for (uint64_t done = 0; trace_ && (done == 0 || done < encoding.size());) {
+        const Octets piece = encoding.subspan(done, next_piece(encoding.size() - done));
+        trace_.value(TracedSize::in_octets(piece.size()), trace_octets(world_, piece),
+                     trace_.next_fragment(encoding.size() >= kFragment, done));
+        if (piece.empty()) break;
+        done += piece.size();
+    }
+    return put_contents(encoding, at);
+}
+
+Bit Encoder::encode_any(const Plan& plan, Source source, Bit at) {
+    const Frame frame(world_, plan.type);
+    if (!source.place) return put_encoding({}, at);
+    const StringView encoding = contents_of(plan, source);
+    if (encoding.count == 0) fail(world_, Row::AnyEmpty);
+    check_room(plan, source, encoding.count, Row::SizeTooLong);
+    return put_encoding({encoding.octets(), encoding.count}, at);
+}
+
+TypeRef Encoder::decoded_type(const OpenTypeRef& open) {
+    if (!(world_.mode.callFlags & AUTOMATIC_ENCDEC))
+        fail(world_, open.decoded() && open.pdu_number() ? Row::DecodedWithoutFlag : Row::OpenTypeEmpty);
+    if (!open.decoded()) fail(world_, Row::OpenTypeEmpty);
+    if (!open.pdu_number()) fail(world_, Row::DecodedWithoutPduNumber);
+    const TypeRef type = find_pdu(world_, open.pdu_number());
+    if (!type) fail(world_, Row::OpenTypePduOutOfRange, open.pdu_number());
+    return type;
+}
+
+// In messages and traces, a decoded value stands in place of its open type.
+Bit Encoder::encode_open_type(const Plan& plan, Source source, Bit at) {
+    const OpenTypeRef open(value_of(plan, source));
+    TypeRef type;
+    {
+        const Frame frame(world_, plan.type);
+        if (open.length()) return put_encoding({open.encoding(), open.length()}, at);
+        type = decoded_type(open);
+    }
+    const Plan& held = plans_.of(type);
+    const Bit start = begin_open_type(at);
+    return close_open_type(&held, start, encode_value(held, source_of({type, open.decoded()}), start));
+}
+
+Bit Encoder::encode_contained(const Plan& plan, Source source, Bit at) {
+    const Frame frame(world_, plan.type);
+    const ValueRef value = value_of(plan, source);
+    const ContainedRef contained(value);
+    const Plan& stringPlan = plans_.known(contained.string().type);
+    const bool isBits = stringPlan.form == Form::Bits;
+    if (!isBits && stringPlan.form != Form::Octets) fail(world_, Row::NotImplemented);
+    const Source string{contained.string().place, true};
+
+    if (encodes_contained(contained)) {
+        const auto [octets, unusedBits] =
+            zeqEncodeContainedType(world_, value, trace_ ? trace_.inner_level() : 0);
+        const uint64_t count = isBits ? 8 * octets.size() - unusedBits : octets.size();
+        return put_string(stringPlan, check_size(stringPlan, string, count), octets.data(), count, at);
+    }
+    const StringView contents = contents_of(stringPlan, string);
+    if (contents.count == 0 && contained.has_decoded() && (!isBits || is_per(contained.rules())))
+        fail(world_, Row::ContainedTypeEmpty);
+    return put_string(stringPlan, check_size(stringPlan, string, contents.count), contents.octets(),
+                      contents.count, at);
+}
+
+}  // namespace qorvun::per

@@ -1,0 +1,181 @@
+// The PER encoder: one pass over the value, from the first bit to the last, guided by the plans of the types.
+//
+// What stands in front of a value and depends on it is written as zeros and filled in afterwards: the bits of
+// a preamble or a map, and the length of an open type. So nothing is looked at twice, and nothing is copied.
+#pragma once
+
+#include "codec/encode_call.h"
+#include "per/bit_writer.h"
+#include "per/plan.h"
+#include "per/trace_lines.h"
+#include "per/value_rules.h"
+#include "per/variant.h"
+
+namespace qorvun::per {
+
+class Encoder : BitWriter {
+public:
+    Encoder(World& world, Output& out);
+
+    // Returns the end of the encoding.
+    uint8_t* encode_PDU(const ValueRef& value);
+
+private:
+    using Octets = std::span<const uint8_t>;
+
+    // A ValueRef without its type: two words, which stay in registers.
+    struct Source {
+        uint8_t* place;
+        bool inParent;
+    };
+    TypeRef type_of(const Plan& plan) const { return {world_.schema, plan.type}; }
+    ValueRef value_of(const Plan& plan, Source source) const {
+        return {type_of(plan), source.place, source.inParent};
+    }
+    static Source source_of(const ValueRef& held) {
+        const ValueRef value = held.follow();
+        return {value.place, value.inParent};
+    }
+    static Source source_in(const Part& part, uint8_t* place) {
+        return part.behindPointer ? Source{load<uint8_t*>(place), false} : Source{place, true};
+    }
+
+    // The pointer that a value lies behind has been followed.
+    Bit encode_value(const Plan& plan, Source source, Bit at);
+    Bit encode_form(const Plan& plan, Source source, Bit at);
+    [[gnu::noinline]] Bit encode_with_care(const Plan& plan, Source source, Bit at);
+
+    // False when there is no such field, or the value is not of its root.
+    bool encode_small(const SmallField& field, const uint8_t* place, Bit& at) {
+        if (!field.width) return false;
+        const uint64_t offset = field.offset_of(place);
+        if (offset > field.span) [[unlikely]]
+            return false;
+        at = put(at, offset, field.size_at(at));
+        return true;
+    }
+    Bit put_extension_bit(const Plan& plan, bool isExtension, Bit at) {
+        return plan.hasExtensionBit ? put(at, isExtension, 1) : at;
+    }
+
+    // ---- numbers
+
+    Bit encode_boolean(const Plan& plan, Source source, Bit at);
+    Bit encode_null(const Plan& plan, Bit at);
+    Bit encode_integer(const Plan& plan, Source source, Bit at);
+    Bit encode_enumerated(const Plan& plan, Source source, Bit at);
+    Bit encode_huge(const Plan& plan, Source source, Bit at);
+    Bit encode_real(const Plan& plan, Source source, Bit at);
+    Bit encode_arcs(const Plan& plan, Source source, Bit at);
+    Bit encode_encoded_oid(const Plan& plan, Source source, Bit at);
+
+    Bit put_huge_offset(const Plan& plan, HugeInteger offset, Bit at, TracedSize& size);
+
+    // ---- sizes
+
+    // Whether a size, which the type and the value's place must allow, is outside of the root.
+    bool check_size(const Plan& plan, Source source, uint64_t count) {
+        return !plan.sizes.is_usual(count) && check_unusual_size(plan, source, count, count);
+    }
+    // `size` is what the type's bound counts.
+    bool check_unusual_size(const Plan& plan, Source source, uint64_t count, uint64_t size);
+    void check_room(const Plan& plan, Source source, uint64_t count, Row row = Row::SizeViolated);
+
+    // Writes the size, and calls `write(at, done, count)` for each piece; that returns the position behind
+    // it.
+    template <class Write>
+    Bit put_pieces(const Plan& plan, bool isExtension, uint64_t count, Bit at, Write write);
+    // A length and octets.
+    Bit put_contents(Octets contents, Bit at);
+
+    // ---- strings
+
+    Bit encode_bits(const Plan& plan, Source source, Bit at);
+    Bit encode_octets(const Plan& plan, Source source, Bit at);
+    Bit encode_characters(const Plan& plan, Source source, Bit at);
+    Bit encode_wide_characters(const Plan& plan, Source source, Bit at);
+    Bit encode_wide_utf8(const Plan& plan, Source source, Bit at);
+
+    StringView contents_of(const Plan& plan, Source source) {
+        const StringView string = string_of(value_of(plan, source));
+        if (string.count && !string.octets()) fail(world_, Row::NullPointerInValue);
+        return string;
+    }
+    Bit put_string(const Plan& plan, bool isExtension, const uint8_t* units, uint64_t count, Bit at);
+    Bit put_characters(const Alphabet& alphabet, const uint8_t* text, uint64_t count, Bit at);
+    Bit put_named_bits(const Plan& plan, Source source, const StringView& bits, Bit at);
+    [[gnu::cold]] void trace_piece(const Plan& plan, bool isExtension, uint64_t total, const uint8_t* piece,
+                                   uint64_t done, uint64_t count, unsigned unitBits) {
+        const bool isFragmented = total >= kFragment && (isExtension || !plan.sizes.isConstrained);
+        trace_.piece(plan, isExtension, piece, count, unitBits, trace_.next_fragment(isFragmented, done));
+    }
+    bool check_text(const Plan& plan, Source source, Octets& text);
+
+    // ---- times
+
+    Bit encode_useful_time(const Plan& plan, Source source, Bit at);
+    Bit encode_iso_time(const Plan& plan, Source source, Bit at);
+
+    // ---- components, alternatives, elements
+
+    Bit encode_components(const Plan& plan, Source source, Bit at);
+    Bit encode_choice(const Plan& plan, Source source, Bit at);
+    Bit encode_elements(const Plan& plan, Source source, Bit at);
+
+    bool sends(const Plan& plan, const Part& part, uint8_t* parent) {
+        if (part.needsLook) return sends_after_look(plan, part, parent);
+        return part.presenceMask ? parent[part.presenceOctet] & part.presenceMask
+                                 : load<const void*>(parent + part.offset) != nullptr;
+    }
+    bool sends_after_look(const Plan& plan, const Part& part, uint8_t* parent);
+    Bit encode_part(const Part& part, uint8_t* parent, Frame& frame, Bit at);
+    Bit encode_run(const Plan& plan, const Run& run, uint8_t* parent, Frame& frame, Bit flag, Bit at);
+    Bit encode_additions(const Plan& plan, uint8_t* parent, Frame& frame, Bit extensionBit, Bit at);
+    Bit encode_addition(const Plan& plan, const Run& addition, uint8_t* parent, Frame& frame, Bit at);
+    Bit encode_later_alternative(const Plan& plan, uint64_t selector, uint8_t* choice, Frame& frame, Bit at);
+    StringView kept_map_of(const ValueRef& holder);
+    Bit put_kept_additions(const ValueRef& holder, const FieldRecord& field, Frame& frame, uint64_t count,
+                           Bit at);
+
+    // ---- open types
+
+    Bit encode_any(const Plan& plan, Source source, Bit at);
+    Bit encode_open_type(const Plan& plan, Source source, Bit at);
+    Bit encode_contained(const Plan& plan, Source source, Bit at);
+
+    // `held`: the one value in it; none for a group.
+    Bit close_open_type(const Plan* held, Bit start, Bit at) {
+        // X.691 11.1.3: an encoding of no bits is one octet.
+        if (at == start && (!is_set(world_, kEmptyOpenTypes) || (held && held->form == Form::Null)))
+            at = put(at, 0, 8);
+        return end_open_type(start, at);
+    }
+    TypeRef decoded_type(const OpenTypeRef& open);
+    Bit put_encoding(Octets encoding, Bit at);
+
+    World& world_;
+    Plans plans_;
+    Tracer trace_;
+    const bool aligned_;
+};
+
+template <class Write>
+[[gnu::always_inline]] inline Bit Encoder::put_pieces(const Plan& plan, bool isExtension, uint64_t count,
+                                                      Bit at, Write write) {
+    at = put_extension_bit(plan, isExtension, at);
+    const bool isConstrained = plan.sizes.isConstrained && !isExtension;
+    for (uint64_t done = 0;;) {
+        const uint64_t piece = isConstrained ? count : next_piece(count - done);
+        if (!isConstrained) {
+            at = put_length(at, piece);
+        } else {
+            if (plan.range.span) at = put_offset(at, plan.range, count - plan.lower);
+            if (count && plan.sizes.alignsContents) at = align(at);
+        }
+        at = write(at, done, piece);
+        if (isConstrained || piece < kFragment) return at;
+        done += piece;
+    }
+}
+
+}  // namespace qorvun::per
