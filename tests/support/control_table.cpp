@@ -48,6 +48,15 @@ std::string built_in_alphabet(unsigned universalTag) {
     }
 }
 
+// As UNALIGNED PER sends them.
+unsigned bits_per_character(const TypeSpec& spec) {
+    uint64_t count =
+        spec.alphabet.empty() ? built_in_alphabet(spec.universalTag).size() : spec.alphabet.size();
+    if (!spec.wideAlphabet.empty()) count = 0;
+    for (const CharacterRange& range : spec.wideAlphabet) count += range.last - range.first + 1;
+    return count ? static_cast<unsigned>(std::bit_width(count - 1)) : 8u * traits_of(spec.kind).unit;
+}
+
 // Octets in which the octet rules keep numbers of a range; 0: any number of octets (X.696 10).
 unsigned fixed_octets(const Bounds& range) {
     const auto lower = static_cast<int64_t>(range.lower);
@@ -159,6 +168,7 @@ private:
             r.count = spec.width;
         } else if (traits.family == Family::CharString) {
             r.first = add_alphabet(spec);
+            r.count |= bits_per_character(spec);
         } else if (!spec.names.empty()) {
             r.first = add_names(spec);
         }
