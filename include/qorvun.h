@@ -6,6 +6,7 @@
 #include "qorvun/constraints.h"
 #include "qorvun/exer.h"
 #include "qorvun/flags.h"
+#include "qorvun/json.h"
 #include "qorvun/link.h"
 #include "qorvun/name_index.h"
 #include "qorvun/per.h"

@@ -104,6 +104,7 @@ enum EncodingRules {
 #define JSON_ENC_DEFAULT_VALUES 0x2u
 #define JSON_USE_UNICODE_ESCAPE_SEQUENCE 0x4u
 #define JSON_COMPACT_ENCODING 0x8u
+#define JSON_ENC_CONTAINING_OBJECT 0x10u /* a contained value as {"containing":value}, not as its octets */
 
 /* zeqCallerIsDecoder */
 enum RunningOperation {

@@ -1,5 +1,6 @@
 // Between JSON or XML and the other rules: an encoding is decoded under its own rules and encoded under the
 // others.
+#include "api/stored_encodings.h"
 #include "core/errors/return_codes.h"
 #include "core/restore.h"
 #include "core/rules.h"
@@ -22,6 +23,8 @@ int convertEncoding(ZeqGlobal* record, int pdunum, uint32_t from, DataBuffer* in
     record->encodingFlags |= AUTOMATIC_ENCDEC;
     record->decodingFlags |= AUTOMATIC_ENCDEC;
     record->decodingFlags &= ~uint64_t{OBJECT_HANDLE};  // the value is ours to release, whole
+    const bool crosses = (from == ZEQ_JSON) != (to == ZEQ_JSON);
+    if (from == ZEQ_JSON || to == ZEQ_JSON) record->decodingFlags &= ~uint64_t{DONT_FREE_ENCODED};
 
     void* value = nullptr;
     int code = zeqSetEncodingRules(record, from);
@@ -30,7 +33,9 @@ int convertEncoding(ZeqGlobal* record, int pdunum, uint32_t from, DataBuffer* in
 
     const Restore bytesConsumed(record->bytesConsumed);
     code = zeqSetEncodingRules(record, to);
-    if (code == 0) code = zeqEncode(record, pdunum, value, output);
+    if (code == 0)
+        code = crosses ? encode_without_stored(*world_of(record), pdunum, value, output)
+                       : zeqEncode(record, pdunum, value, output);
     record->encodingRules = from;  // which tell what of the value lies in the input
     const int released = zeqFreePDU(record, pdunum, value);
     return released ? released : code;

@@ -41,7 +41,7 @@ uint64_t check_decoded_text(World& world, const TypeRef& type, std::span<const u
 
 std::span<const uint8_t> cut_text(const TypeRecord& type, std::span<const uint8_t> text, uint64_t limit) {
     if (text.size() <= limit) return text;
-    if (type.universalTag == kUtf8String)
+    if (holds_utf8(type))
         while (limit > 0 && (text[limit] & 0xC0) == 0x80) --limit;
     return text.first(limit);
 }

@@ -15,6 +15,12 @@ inline std::span<const uint8_t> as_octets(std::string_view text) {
     return {reinterpret_cast<const uint8_t*>(text.data()), text.size()};
 }
 
+// Of a string of one-octet units: whether they are UTF-8, and not one character each.
+inline bool holds_utf8(const TypeRecord& type) {
+    const uint64_t tag = type.universalTag;
+    return tag == kUtf8String || tag == kOidIri || tag == kRelativeOidIri;
+}
+
 // The characters of a UTF-8 text; a malformed one ends the call. A compatibility flag admits what the first
 // edition of UTF-8 allowed, but not under canonical rules.
 uint64_t count_utf8(World& world, std::span<const uint8_t> text);
@@ -26,7 +32,7 @@ void check_text_to_encode(World& world, const TypeRef& type, std::span<const uin
 uint64_t check_decoded_text(World& world, const TypeRef& type, std::span<const uint8_t> text,
                             Row tooLong = Row::SizeViolated);
 
-// What an extensible type keeps of a text that has more than `limit` octets: of a UTF8String whole
+// What an extensible type keeps of a text that has more than `limit` octets: of UTF-8 whole
 // characters.
 std::span<const uint8_t> cut_text(const TypeRecord& type, std::span<const uint8_t> text, uint64_t limit);
 

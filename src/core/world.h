@@ -16,6 +16,7 @@
 
 struct ExerNamespace;  // qorvun/exer.h
 struct ExerRootInfo;
+struct JsonInfoTable;
 
 namespace qorvun {
 
@@ -221,6 +222,7 @@ struct Links {
     bool cerLinked = false;
     UserFunctionTable* userFunctions = nullptr;
     const ExerRootInfo* exerRootInfo = nullptr;
+    const JsonInfoTable* jsonTypeInfo = nullptr;
     int (*checkFloatValueFn)(ZeqGlobal*, const void* value, const void* bound, const TypeRecord* valueType,
                              const TypeRecord* boundType, int flags) = nullptr;
     // The linked checker, for a value that need not be a PDU: check_value() calls it.

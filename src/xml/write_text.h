@@ -4,6 +4,7 @@
 
 #include <array>
 
+#include "codec/text_checks.h"
 #include "model/value.h"
 #include "xml/xml_out.h"
 
@@ -33,12 +34,6 @@ void write_8bit_text(XmlOut& out, std::string_view text, const TextPolicy& polic
 void write_utf8_text(XmlOut& out, std::string_view text, const TextPolicy& policy);
 // Native characters of two or four octets.
 void write_wide_text(XmlOut& out, const StringView& characters, const TextPolicy& policy);
-
-// Whether the octets of such a string are UTF-8.
-inline bool holds_utf8(const TypeRecord& type) {
-    return type.universalTag == kUtf8String || type.universalTag == kOidIri ||
-           type.universalTag == kRelativeOidIri;
-}
 
 // The characters of a string of this type, in whichever of the three ways it holds them.
 void write_text(XmlOut& out, const TypeRecord& type, const StringView& characters, const TextPolicy& policy);

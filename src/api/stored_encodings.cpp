@@ -1,0 +1,117 @@
+// One walk over the value looks for encodings, so no encoder needs to know that it serves a conversion.
+#include "api/stored_encodings.h"
+
+#include "codec/components.h"
+#include "codec/contained.h"
+#include "codec/handlers.h"
+#include "qorvun/json.h"
+
+namespace qorvun {
+
+namespace {
+
+// An open type that is decoded keeps its encoding while the value points into it, and encoders prefer that.
+struct SpareEncoding {
+    OpenTypeRef open;
+    uint64_t length;
+};
+
+class EncodingSearch {
+public:
+    explicit EncodingSearch(World& world) : world_(world), spare_(world) {}
+
+    void visit(const ValueRef& stored) {
+        const ValueRef value = stored.follow();
+        if (!value.place) return;
+        Frame frame(world_, &value.type.record());
+        switch (value.type.family()) {
+            case Family::Any:
+                return is_hexadecimal(value.type) ? void() : refuse();
+            case Family::OpenType:
+                return visit_open_type(frame, OpenTypeRef(value));
+            case Family::Contained:
+                return visit_contained(frame, ContainedRef(value));
+            case Family::Components:
+                for (const Component& component : Components(value))
+                    if (component.present) visit_field(frame, value, *component.field, component.value);
+                return;
+            case Family::Choice:
+                if (const Alternative chosen = selected(value); chosen.number)
+                    visit_field(frame, value, *chosen.field, chosen.value);
+                return;
+            case Family::SequenceOf:
+            case Family::SetOf:
+                frame.kind = FrameKind::Elements;
+                for (const ValueRef element : Elements(value)) ++frame.number, visit(element);
+                return;
+            default:
+                return;
+        }
+    }
+
+    std::span<SpareEncoding> spare() { return spare_; }
+
+private:
+    [[noreturn]] void refuse() { fail(world_, Row::JsonInvalidEncoding, "stored encoding"); }
+
+    // Generated code may have linked an ANY like an OCTET STRING: its octets are then no part of the text.
+    bool is_hexadecimal(const TypeRef& any) const {
+        const LinkedHandlers& linked = world_.handlers;
+        return world_.record->encodingRules == ZEQ_JSON
+                   ? handler_in<JsonValueFrame>(linked.jsonEncodeHandlers, any->kind) == _zeq_ej_unbnd_octet
+                   : handler_in<JsonDecodeFrame>(linked.jsonDecodeHandlers, any->kind) == _zeq_dj_unbnd_octet;
+    }
+
+    void visit_field(Frame& frame, const ValueRef& parent, const FieldRecord& field, const ValueRef& value) {
+        frame.enter(field, static_cast<unsigned>(&field - parent.type.fields().data()) + 1);
+        &field == relay_holder(parent.type) ? refuse() : visit(value);
+    }
+
+    void visit_pdu(Frame& frame, int64_t pdunum, uint8_t* value) {
+        frame.kind = FrameKind::Pdu;
+        frame.number = pdunum;
+        if (const TypeRef type = find_pdu(world_, pdunum)) visit({type, value});
+    }
+
+    void visit_open_type(Frame& frame, OpenTypeRef open) {
+        const bool isEncoded = open.encoding() && open.length();
+        if (isEncoded && !open.decoded()) refuse();
+        if (isEncoded) spare_.push_back({open, open.length()});
+        visit_pdu(frame, open.pdu_number(), open.decoded());
+    }
+
+    // Contents with rules of their own are under those on both sides.
+    void visit_contained(Frame& frame, const ContainedRef& contained) {
+        if (contained.rules() == kNone && encodes_contained(contained))
+            visit_pdu(frame, contained.pdu_number(), *contained.decoded_slot());
+    }
+
+    World& world_;
+    WorkVec<SpareEncoding> spare_;
+};
+
+}  // namespace
+
+int encode_without_stored(World& world, int pdunum, void* value, DataBuffer* output) {
+    ZeqGlobal* const record = world.record;
+    const CallPlan plan{.operation = ZEQ_ENCODING, .trap = (record->encodingFlags & TRAPPING) != 0};
+    int code = 0;
+    const int refused = run_call(world, plan, [&](World&) {
+        world.mode.printErrors = record->encodingFlags & (DEBUGPDU | PRINT_ERRORS);
+        EncodingSearch search(world);
+        if (const TypeRef type = find_pdu(world, pdunum)) {
+            Frame root(world, nullptr, FrameKind::Root);
+            root.number = pdunum;
+            search.visit({type, static_cast<uint8_t*>(value)});
+        }
+        for (SpareEncoding& spare : search.spare()) spare.open.set_encoding(spare.open.encoding(), 0);
+        code = zeqEncode(record, pdunum, value, output);
+        for (SpareEncoding& spare : search.spare())
+            spare.open.set_encoding(spare.open.encoding(), spare.length);
+        return 0;
+    });
+    if (refused && output) output->length = 0;
+    return refused ? refused : code;
+}
+
+}  // namespace qorvun

@@ -1,0 +1,71 @@
+// The entry of the JSON decoder, and the values that have no parent or no type.
+#include "codec/decode_call.h"
+#include "core/errors/positions.h"
+#include "json/decoder.h"
+
+namespace qorvun {
+
+void JsonDecoderState::decode_traced(JsonDecodeFrame& frame) {
+    const uint8_t* const start = in.cursor().tokenStart;
+    const bool isNull = in.token() == JsonToken::Null;  // may be one that an array has left out
+    call_handler(world, world.handlers.jsonDecodeHandlers, frame.type->kind, &frame);
+    trace_complete(world, frame.slot.value(), isNull ? "null" : in.text_since(start));
+}
+
+void* JsonDecoderState::_zeq_dj_decode_PDU(Frame& frame, int pdunum) {
+    const TypeRef type = find_pdu(world, pdunum, true);
+    if (!type) fail(world, Row::OpenTypePduOutOfRange, pdunum);
+    frame.kind = FrameKind::Pdu;
+    frame.number = pdunum;
+    void* value = nullptr;
+    _zeq_dj_Type(ValueSlot::outermost(world, type, &value));
+    return value;
+}
+
+void UnknownValue::zeqJStoreEncoding(uint8_t* room, const FieldRecord& holder) const {
+    uint8_t* at = std::ranges::copy(name_, room).out;
+    if (!name_.empty()) *at++ = ':';
+    std::ranges::copy(value_, at);
+    if (state_.world.mode.tracing) trace_kept(state_.world, holder, as_text({room, size()}));
+}
+
+void UnknownValue::drop() const {
+    if (state_.world.mode.tracing)
+        trace_skipped(state_.world, name_.empty() ? name_ : name_.substr(1, name_.size() - 2));
+}
+
+namespace {
+
+void decode_PDU(World& world, DecodeCall& call) {
+    const TypeRef type = find_pdu(world, call.pdunum, true);
+    if (!type) fail(world, Row::PduNumberOutOfRange, call.pdunum);
+    call.note_pdu(world, call.pdunum);
+
+    JsonDecoderState state(world, call.input);
+    const PositionsFrom positions(world, state.in);
+    state.in.zeqJGetToken();
+    state._zeq_dj_Type(ValueSlot::outermost(world, type, call.value));
+    // White space behind a contained value belongs to it: it may have to fill its string.
+    if (world.mode.nestedCall) state.in.skip_spaces();
+    call.consumed = state.in.consumed();
+}
+
+void trace_consumed(World& world, const DecodeCall& call) {
+    trace_total(world, call.consumed);
+}
+
+}  // namespace
+}  // namespace qorvun
+
+using namespace qorvun;
+
+int zeqJsonDecode(ZeqGlobal* record, int* pdunum, DataBuffer* input, void** value, uint32_t flags) {
+    const int code =
+        run_decoder(record, pdunum, input, value, flags, {.walk = decode_PDU, .traceTotal = trace_consumed});
+    if (code) record->bytesConsumed = 0;
+    return code;
+}
+
+void _zeq_dj_not_supported(JsonDecodeFrame* frame) {
+    fail(frame->state.world, Row::NotImplemented);
+}

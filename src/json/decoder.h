@@ -1,0 +1,97 @@
+// The JSON decoder (X.697): one walk over the text. Each value gets a frame and goes to the handler that was
+// linked for its kind, which finds the value's first token read, reads up to its end, and stores it through
+// the sinks.
+#pragma once
+
+#include "codec/handlers.h"
+#include "codec/relations.h"
+#include "codec/value_slot.h"
+#include "core/frame.h"
+#include "json/reader.h"
+#include "json/trace.h"
+
+namespace qorvun {
+struct JsonDecoderState;
+}
+
+// What a handler gets: where the value goes.
+struct JsonDecodeFrame : qorvun::Frame {
+    JsonDecodeFrame(qorvun::JsonDecoderState& decoderState, const qorvun::ValueSlot& target);
+
+    qorvun::JsonDecoderState& state;
+    qorvun::ValueSlot slot;
+};
+
+namespace qorvun {
+
+struct JsonDecoderState {
+    JsonDecoderState(World& theWorld, std::span<const uint8_t> input)
+        : world(theWorld),
+          in(theWorld, input),
+          description(theWorld),
+          octets(theWorld),
+          numbers(theWorld),
+          checking(!(theWorld.mode.callFlags & NOCONSTRAIN)) {}
+
+    void _zeq_dj_Type(const ValueSlot& slot) {
+        JsonDecodeFrame frame(*this, slot);
+        if (world.mode.tracing) [[unlikely]]
+            return decode_traced(frame);
+        call_handler(world, world.handlers.jsonDecodeHandlers, frame.type->kind, &frame);
+    }
+
+    // A component or an alternative, which relations may refer to.
+    void decode_field(Frame& parent, const FieldRecord& field, size_t index, uint8_t* place) {
+        parent.enter(field, static_cast<unsigned>(index + 1));
+        const ValueSlot slot = ValueSlot::in_parent(world.type(field.type), place);
+        _zeq_dj_Type(slot);
+        if (referenced(field)) zeqNewReferenced(world, field, slot.value());
+    }
+
+    // A value of another PDU, in memory of its own and in place of the frame's.
+    void* _zeq_dj_decode_PDU(Frame& frame, int pdunum);
+
+    uint64_t limit_of(const ValueSlot& slot) const {
+        return size_limit({slot.type, slot.place, !slot.ownMemory}, checking);
+    }
+    bool is_strict() const { return world.mode.callFlags & OLD_STRICT_ENCODING_DECODING_RULES; }
+
+    World& world;
+    JsonReader in;
+    JsonDescription description;
+    // Scratch that each value takes over from the one before it.
+    WorkVec<uint8_t> octets;
+    WorkVec<uint64_t> numbers;
+    bool checking;
+
+private:
+    void decode_traced(JsonDecodeFrame& frame);
+};
+
+// The value of a BIT STRING or OCTET STRING, which lies in the state's scratch.
+StringView read_bits(JsonDecoderState& state, const ValueSlot& slot);
+StringView read_octets(JsonDecoderState& state, const ValueSlot& slot);
+
+// A value that this version of its type doesn't know. `name` is that of its member as it stands in the input,
+// with its quotes; empty when it is no member.
+class UnknownValue {
+public:
+    UnknownValue(JsonDecoderState& state, std::string_view name)
+        : state_(state), name_(name), value_(state.in.zeqJSkipEncoding()) {}
+
+    // What is kept is a text that can be written again: the name, a colon, the value.
+    size_t size() const { return name_.size() + !name_.empty() + value_.size(); }
+    void zeqJStoreEncoding(uint8_t* room, const FieldRecord& holder) const;
+    void drop() const;
+
+private:
+    JsonDecoderState& state_;
+    std::string_view name_;
+    std::string_view value_;
+};
+
+}  // namespace qorvun
+
+inline JsonDecodeFrame::JsonDecodeFrame(qorvun::JsonDecoderState& decoderState,
+                                        const qorvun::ValueSlot& target)
+    : Frame(decoderState.world, &target.type.record()), state(decoderState), slot(target) {}

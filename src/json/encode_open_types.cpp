@@ -1,0 +1,102 @@
+// Values that may be held as encodings already: ANY, open types, and strings that contain another value.
+#include "codec/contained.h"
+#include "codec/value_slot.h"
+#include "json/encoder.h"
+
+using namespace qorvun;
+
+namespace {
+
+std::string_view stored_text(const ValueRef& value) {
+    if (value.type.family() == Family::OpenType) {
+        const OpenTypeRef open(value);
+        return as_text({open.encoding(), open.encoding() ? open.length() : 0});
+    }
+    const StringView text = string_of(value);
+    return as_text({text.octets(), text.octets() ? text.count : 0});
+}
+
+// A value of another PDU, in place of the frame's.
+void encode_as_pdu(JsonValueFrame& frame, int64_t pdunum, uint8_t* value) {
+    const TypeRef type = find_pdu(frame.state.world, pdunum);
+    if (!type) fail(frame.state.world, Row::OpenTypePduOutOfRange, pdunum);
+    frame.kind = FrameKind::Pdu;
+    frame.number = pdunum;
+    frame.state._zeq_ej_Type({type, value});
+}
+
+}  // namespace
+
+void _zeq_ej_unbnd_any(JsonValueFrame* frame) {
+    const std::string_view text = stored_text(frame->value);
+    if (text.empty()) fail(frame->state.world, Row::AnyEmpty);
+    if (text.size() > size_limit(frame->value, false))
+        fail(frame->state.world, Row::SizeExceeded, text.size());
+    frame->state.write_stored(text, JsonPiece::Value);
+}
+
+void _zeq_ej_opentype(JsonValueFrame* frame) {
+    World& world = frame->state.world;
+    if (frame->value.type.family() != Family::OpenType || !stored_text(frame->value).empty())
+        return _zeq_ej_unbnd_any(frame);
+    const OpenTypeRef open(frame->value);
+    if (!(world.mode.callFlags & AUTOMATIC_ENCDEC))
+        fail(world, open.decoded() && open.pdu_number() ? Row::DecodedWithoutFlag : Row::OpenTypeEmpty);
+    if (!open.decoded()) fail(world, Row::OpenTypeEmpty);
+    if (!open.pdu_number()) fail(world, Row::DecodedWithoutPduNumber);
+    encode_as_pdu(*frame, open.pdu_number(), open.decoded());
+}
+
+// ---- contents constraints
+
+namespace {
+
+// The value itself stays untouched: its encoding is written from a string of the same type that lies here.
+void write_contained_encoding(JsonValueFrame& frame, const ContainedRef& contained) {
+    JsonEncoderState& state = frame.state;
+    World& world = state.world;
+    const auto [octets, unusedBits] = zeqEncodeContainedType(world, frame.value, trace_level_of_parts(world));
+    state.user.remember({contained.decoded_type(), *contained.decoded_slot()});
+
+    const TypeRef type = contained.string().type;
+    const ValueRef string{type, static_cast<uint8_t*>(allcWork(world, type->valueSize))};
+    const bool isBits = type.family() == Family::BitString;
+    zeq_set_uint(world, string.place, type->fieldWidth,
+                 isBits ? 8 * octets.size() - unusedBits : octets.size());
+    store(string.data(), octets.data());
+    state._zeq_ej_Type(string);
+    give_back_work(world, string.place, type->valueSize);
+}
+
+bool is_per(uint64_t rules) {
+    return rules == ZEQ_PER_ALIGNED || rules == ZEQ_PER_UNALIGNED || rules == ZEQ_CPER || rules == ZEQ_CUPER;
+}
+
+}  // namespace
+
+void _zeq_ej_containing(JsonValueFrame* frame) {
+    JsonEncoderState& state = frame->state;
+    World& world = state.world;
+    const ContainedRef contained(frame->value);
+    if (world.mode.tracing)
+        trace_before_parts(world, TraceRecord::Category::FieldCount,
+                           static_cast<int64_t>(frame->type->count));
+
+    if (encodes_contained(contained)) {
+        if (!(world.jsonFlags & JSON_ENC_CONTAINING_OBJECT) || contained.rules() != kNone)
+            return write_contained_encoding(*frame, contained);
+        state.out.open('{');
+        state.out.begin_member("\"containing\":");
+        encode_as_pdu(*frame, contained.pdu_number(), *contained.decoded_slot());
+        return state.out.close('}');
+    }
+    const ValueRef string = contained.string();
+    if (string.count_field() == 0) {
+        if (!contained.has_decoded() && has_fixed_size(string.type.record()))
+            return state.out._zeq_ej_string("");
+        if (contained.has_decoded() &&
+            (string.type.family() != Family::BitString || is_per(contained.rules())))
+            fail(world, Row::ContainedTypeEmpty);
+    }
+    state._zeq_ej_Type(string);
+}
