@@ -16,6 +16,7 @@
 #include "qorvun/user_encoding.h"
 #include "qorvun/values.h"
 #include "qorvun/variables.h"
+#include "qorvun/xer.h"
 #include "qorvun/xml.h"
 
 #endif

@@ -2,6 +2,7 @@
 #include "xml/type_names.h"
 
 #include "core/call.h"
+#include "core/user_functions.h"
 
 namespace qorvun {
 
@@ -57,6 +58,18 @@ const char* _zeq_xerTypeName(const World& world, const TypeRecord& type) {
     if (kind == Kind::Contained)
         return built_in_name(world.type(world.schema.field(type.first).type).record());
     return built_in_name(type);
+}
+
+const char* item_name(const World& world, const TypeRecord& type) {
+    constexpr unsigned kItemNameFlag = 6;
+    if (!has_own_entry(world, type.name, kItemNameFlag)) return xml_type_name(world, type);
+    const auto chosen = zeqGetUserFunction<const char*>(world, type.name, kItemNameFlag);
+    return chosen ? chosen : _zeq_xerTypeName(world, type);
+}
+
+const char* name_in_message(const World& world, const TypeRecord& type) {
+    const char* const name = xml_type_name(world, type);
+    return name ? name : zeq_typename(type);
 }
 
 XmlCategory _zeq_xmlCategoryOf(Kind kind) {

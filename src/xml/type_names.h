@@ -15,6 +15,13 @@ inline const char* xml_type_name(const World& world, const TypeRecord& type) {
     return has_own_name(type) ? name_of(type.name) : _zeq_xerTypeName(world, type);
 }
 
+// What a list item and a contained value are called: the application may have chosen another name than the
+// type's. NULL when there is none.
+const char* item_name(const World& world, const TypeRecord& type);
+
+// What a message calls a type: its XML name, or failing that the one of ASN.1.
+const char* name_in_message(const World& world, const TypeRecord& type);
+
 // X.680 26.5, table 5.
 enum class XmlCategory : uint8_t {
     None = 0,

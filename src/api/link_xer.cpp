@@ -1,0 +1,26 @@
+// What generated code calls when it was built for XER or CXER.
+#include "api/link_real.h"
+#include "codec/handlers.h"
+#include "qorvun/xer.h"
+
+using namespace qorvun;
+
+void zeqLinkDXer(ZeqGlobal* record, uint16_t count, const uint32_t* kinds,
+                 XerDecodeHandler* const* handlers) {
+    World& world = *world_of(record);
+    world.linked(Coder::Xer).decode = zeqXerDecode;
+    zeqPrintXerValueFp = zeqPrintXerValue;
+    assign_handlers(world.handlers.xerDecodeHandlers, count, kinds, handlers);
+}
+
+void zeqLinkEXer(ZeqGlobal* record, uint16_t count, const uint32_t* kinds,
+                 XerEncodeHandler* const* handlers) {
+    World& world = *world_of(record);
+    world.linked(Coder::Xer).encode = zeqXerEncode;
+    zeqPrintXerValueFp = zeqPrintXerValue;
+    assign_handlers(world.handlers.xerEncodeHandlers, count, kinds, handlers);
+}
+
+void zeqLinkXerReal(ZeqGlobal* record) {
+    link_real_texts(*world_of(record));
+}

@@ -1,0 +1,249 @@
+// Values that hold another one. When its type is known it is decoded where it stands, as a part of the same
+// document; otherwise its text is kept.
+#include <optional>
+
+#include "codec/contained.h"
+#include "codec/input_reference.h"
+#include "codec/relations.h"
+#include "codec/string_sink.h"
+#include "codec/text_checks.h"
+#include "core/restore.h"
+#include "values/octet_texts.h"
+#include "xer/decoder.h"
+#include "xer/trace.h"
+#include "xml/store_text.h"
+
+namespace qorvun {
+
+namespace {
+
+bool is_hexadecimal(char character) {
+    return hex_value(static_cast<uint8_t>(character)) >= 0;
+}
+
+TypeRef contained_type(World& world, int pdunum) {
+    const TypeRef type = find_pdu(world, pdunum, true);
+    if (!type) fail(world, Row::PduNumberOutOfRange, pdunum);
+    return type;
+}
+
+// Contents that count no level of nesting themselves, and may hold an open type again.
+std::optional<NestingLevel> level_around(World& world, const TypeRef& contents) {
+    const bool isUncounted = contents.family() == Family::OpenType || contents.kind() == Kind::EmbeddedPdv ||
+                             contents.kind() == Kind::CharacterString;
+    if (!isUncounted) return std::nullopt;
+    return std::optional<NestingLevel>(std::in_place, world, Kind::OpenType);
+}
+
+}  // namespace
+
+// ---- ANY and open types -----------------------------------------------------------------------------------
+
+void XerDecoder::decode_open_type(XerDecodeFrame& frame) {
+    const TypeRef& type = frame.plan.type;
+    if (is_fixed_open_type(type.kind())) return decode_deferred(frame);
+    const bool isAny = frame.plan.family == Family::Any;
+    const ValueRef value = isAny ? ValueRef{} : new_value(world_, frame.slot);
+    std::string_view encoding;
+    if (!frame.is_empty()) {
+        if (canonical_ && is_white_space(peek())) skip_filler();  // which refuses it
+        take_while(is_white_space);
+        // Octets that are not in the input could not stay there.
+        if (is_hexadecimal(*at_) && !refers_to_input(type.record())) {
+            encoding = read_hexadecimal_encoding();
+        } else {
+            if (*at_ != '<') refuse_value(frame);
+            if (!isAny && decode_selected(frame, value)) return;
+            encoding = pass_kept_value(type.record());
+            if (encoding.empty() && canonical_) refuse_value(frame);
+        }
+    }
+    const uint32_t refusesEmpty = OLD_STRICT_ENCODING_DECODING_RULES | (isAny ? 0 : AUTOMATIC_ENCDEC);
+    if (encoding.empty() && flags_ & refusesEmpty) fail(world_, isAny ? Row::AnyEmpty : Row::OpenTypeEmpty);
+    frame.length = encoding.size();
+    isAny ? store_any(frame.slot, encoding) : store_encoding(value, encoding);
+}
+
+// False when nothing tells yet what the contents are.
+bool XerDecoder::decode_selected(XerDecodeFrame& frame, const ValueRef& value) {
+    const int pdunum = open_type_pdu(world_, value);
+    if (!pdunum) return false;
+    const TypeRef type = contained_type(world_, pdunum);
+    const auto nesting = level_around(world_, type);
+    frame.kind = FrameKind::Pdu;
+    frame.number = pdunum;
+    void* decoded = nullptr;
+    _zeq_dx_decode_PDU(type, &decoded, read_start_tag());
+    store_decoded(world_, value, pdunum, decoded);
+    return true;
+}
+
+// The octets, in scratch.
+std::string_view XerDecoder::read_hexadecimal_encoding() {
+    if (canonical_) {
+        ++at_;
+        fail(world_, Uncanonical::OpenTypeDigits);
+    }
+    scratch_.clear();
+    for (; *at_ != '<'; take_while(is_white_space)) {
+        const std::string_view digits = take_while(is_hexadecimal);
+        append(digits);
+        if (!digits.empty()) continue;
+        ++at_;
+        fail(world_, Row::XmlValueExpected, "OCTET STRING");
+    }
+    // Each octet is stored behind the reading of its digits.
+    const size_t digits = read_hex(gathered(), reinterpret_cast<uint8_t*>(scratch_.data()));
+    return gathered().substr(0, (digits + 1) / 2);
+}
+
+bool XerDecoder::keeps_in_input(const TypeRef& type) {
+    return &type.record() != copiedType_ && stays_in_input(world_, type);
+}
+
+void XerDecoder::store_any(const ValueSlot& slot, std::string_view encoding) {
+    if (!encoding.empty() && keeps_in_input(slot.type))
+        return store_reference(world_, slot, encoding.size(), as_octets(encoding).data());
+    if (encoding.size() > size_limit({slot.type, slot.place, !slot.ownMemory}, checking_))
+        fail(world_, Row::SizeViolated, encoding.size());
+    std::ranges::copy(encoding, new_string(world_, slot, encoding.size()));
+}
+
+void XerDecoder::store_encoding(const ValueRef& openType, std::string_view encoding) {
+    if (encoding.empty()) return;
+    store_decoded(world_, openType, 0, nullptr);  // for the application's field
+    void* octets = const_cast<char*>(encoding.data());
+    if (!keeps_in_input(openType.type))
+        octets = memcpy(decoded_room(world_, encoding.size()), encoding.data(), encoding.size());
+    OpenTypeRef(openType).set_encoding(static_cast<uint8_t*>(octets), encoding.size());
+}
+
+// ---- open types with fixed contents -----------------------------------------------------------------------
+
+// The contents have no element of their own: their content stands in that of the open type.
+void XerDecoder::decode_deferred(XerDecodeFrame& frame) {
+    const int pdunum = frame.plan.type->first;
+    const XerPlan& contents = plans_.of(contained_type(world_, pdunum));
+    const ValueRef value = new_value(world_, frame.slot);
+    if (!(flags_ & IGNORE_DEFER_DECODING)) {
+        const std::string_view document = wrapped_content(frame, contents);
+        frame.length = document.size();
+        return store_encoding(value, document);
+    }
+    const auto nesting = level_around(world_, contents.type);
+    frame.kind = FrameKind::Pdu;
+    frame.number = pdunum;
+    void* decoded = nullptr;
+    decode_outermost(contents, &decoded, {frame.is_empty() ? XerTag::Empty : XerTag::None});
+    store_decoded(world_, value, pdunum, decoded);
+}
+
+// The content with the tags of its type around it, in scratch: a document that can be decoded later.
+std::string_view XerDecoder::wrapped_content(const XerDecodeFrame& frame, const XerPlan& contents) {
+    if (!contents.name) fail(world_, Row::XmlTableNotUsable);
+    scratch_.clear();
+    if (frame.is_empty()) {
+        for (const std::string_view piece :
+             {std::string_view("<"), contents.name.text(), std::string_view("/>")})
+            append(piece);
+        return gathered();
+    }
+    append(contents.name.start_tag());
+    if (frame.tag == XerTag::None) {
+        const XerTag item = read_start_tag();
+        append("<");
+        append(item.name);
+        append(item.kind == XerTag::Empty ? "/>" : ">");
+        if (item.kind == XerTag::Start) {
+            const char* const start = at_;
+            pass_kept_content();
+            close(item.name);
+            append({start, at_});
+        }
+    } else {
+        if (canonical_ && contents.family != Family::CharString && is_white_space(peek())) skip_filler();
+        append(pass_kept_content());
+    }
+    append(contents.name.end_tag());
+    return gathered();
+}
+
+// ---- strings with a contents constraint -------------------------------------------------------------------
+
+void XerDecoder::decode_containing(XerDecodeFrame& frame) {
+    if (world_.mode.tracing) trace_opening(world_, TraceRecord::Category::FieldCount, 0);
+    const ValueRef value = new_value(world_, frame.slot);
+    const ContainedRef contained(value);
+    if (!frame.is_empty() && contained.rules() == kNone && contained.has_decoded()) {
+        if (!at_end_tag() && *at_ == '<') return decode_contained_element(frame, value);
+        if (canonical_) {
+            zeqXGetLex();
+            fail(world_, Uncanonical::ContainedDigits);
+        }
+    }
+    decode_contained_digits(frame, value);
+}
+
+void XerDecoder::decode_contained_element(XerDecodeFrame& frame, const ValueRef& value) {
+    const ContainedRef contained(value);
+    const ValueRef string = contained.string();
+    const unsigned unitsInOctet = string.type.family() == Family::BitString ? 8 : 1;
+    const char* const start = at_;
+    const auto checked_count = [&] {
+        const uint64_t count = unitsInOctet * static_cast<uint64_t>(at_ - start);
+        if (count > size_limit(string, checking_)) fail(world_, Row::SizeExceeded, count);
+        return count;
+    };
+    if (!decodes_contained(world_, contained)) {
+        const std::string_view element = pass_kept_value(frame.plan.type.record());
+        const ValueSlot slot = ValueSlot::in_parent(string.type, string.place);
+        std::ranges::copy(element, new_string(world_, slot, checked_count()));
+        if (world_.mode.tracing) trace_contents(world_, string.type, string_of(slot.value()));
+        return;
+    }
+
+    const TypeRef type = contained_type(world_, contained.pdu_number());
+    const NestingLevel nesting(world_, Kind::Contained);
+    // A release takes all that lies in a contained value for its own.
+    const Restore temporary(world_.call.inputIsTemporary);
+    world_.call.inputIsTemporary = true;
+    frame.kind = FrameKind::Pdu;
+    frame.number = contained.pdu_number();
+    void* decoded = nullptr;
+    _zeq_dx_decode_PDU(type, &decoded, read_start_tag());
+    *contained.decoded_slot() = static_cast<uint8_t*>(decoded);
+    checked_count();
+}
+
+void XerDecoder::decode_contained_digits(XerDecodeFrame& frame, const ValueRef& value) {
+    const ContainedRef contained(value);
+    const ValueRef string = contained.string();
+    const std::string_view digits = read_digits(frame, string.type);
+    if (!decodes_contained(world_, contained)) {
+        const ValueSlot slot = ValueSlot::in_parent(string.type, string.place);
+        store_digits(slot, digits);
+        if (world_.mode.tracing) trace_contents(world_, string.type, string_of(slot.value()));
+        return;
+    }
+
+    const bool areBits = string.type.family() == Family::BitString;
+    const uint64_t count = areBits ? digits.size() : (digits.size() + 1) / 2;
+    if (count > size_limit(string, checking_)) fail(world_, Row::SizeViolated, count);
+    if (!areBits && digits.size() % 2) fail(world_, Row::ValueMisencoded);
+    // Not in scratch: the constraint check will want them.
+    auto* const octets = static_cast<uint8_t*>(work_room(world_, areBits ? count / 8 + 1 : count + 1));
+    areBits ? pack_bits(digits, octets) : void(read_hex(digits, octets));
+    const StringView contents(octets, count, !areBits);
+    if (world_.mode.tracing) trace_contents(world_, string.type, contents);
+    zeqDecodeContainedType(world_, value, contents, inner_trace_level(world_));
+}
+
+}  // namespace qorvun
+
+void _zeq_dx_opentype(XerDecodeFrame* frame) {
+    frame->decoder.decode_open_type(*frame);
+}
+
+void _zeq_dx_containing(XerDecodeFrame* frame) {
+    frame->decoder.decode_containing(*frame);
+}

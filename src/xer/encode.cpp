@@ -1,0 +1,120 @@
+// The entry of the encoder, and the element around each value.
+#include "codec/text_checks.h"
+#include "xer/encoder.h"
+#include "xer/trace.h"
+#include "xml/type_names.h"
+
+namespace qorvun {
+
+XerEncoder::XerEncoder(World& world, Output& output, uint32_t flags)
+    : world_(world),
+      flags_(flags),
+      canonical_(world.record->encodingRules == ZEQ_CXER),
+      checking_(!(flags & NOCONSTRAIN)),
+      out_(world, output, canonical_ || flags & COMPACT_XER_ENCODING),
+      plans_(world),
+      user_(world, UserEncoding::kXml) {}
+
+uint8_t* XerEncoder::encode_document(const ValueRef& value) {
+    if (!canonical_ && !world_.mode.nestedCall) out_.prolog();
+    const XerPlan& plan = plans_.of(value.type);
+    _zeq_ex_Type(plan, value, &plan.name, 0);
+    uint8_t* const end = out_.finish();
+    if (world_.mode.tracing) trace_total(world_, out_.written());
+    return end;
+}
+
+void XerEncoder::_zeq_ex_Type(const XerPlan& plan, const ValueRef& value, const ElementName* name,
+                              unsigned level) {
+    XerValueFrame frame{{world_, &plan.type.record()}, *this, plan, value.follow(), name, level};
+    if (!frame.value.place) fail(world_, Row::NullPointerInValue);
+    if (world_.mode.tracing || UserEncoding::may_concern(plan.type.record())) [[unlikely]]
+        return write_watched_element(frame);
+    write_element(frame);
+}
+
+// A kind whose values are all empty has no handler.
+inline void XerEncoder::write_element(XerValueFrame& frame) {
+    if (_isEmptyVal(frame, frame.plan, frame.value)) return empty_tag(frame.name);
+    const Kind kind = frame.plan.type.kind();
+    const auto handler =
+        handler_in<XerValueFrame>(world_.handlers.xerEncodeHandlers, static_cast<unsigned>(kind));
+    if (!handler) fail(world_, Row::NotImplemented);
+    if (is_fixed_open_type(kind) || kind == Kind::Contained) return handler(&frame);
+    start_tag(frame.name);
+    handler(&frame);
+    end_tag(frame.name);
+}
+
+namespace {
+
+void trace_opening(World& world, const ValueRef& value) {
+    using enum TraceRecord::Category;
+    switch (value.type.family()) {
+        case Family::Components:
+            return trace_opening(world, FieldCount, value.type->count);
+        case Family::Choice:
+            return trace_opening(world, Index, value.count_field() - 1);
+        case Family::SetOf:
+        case Family::SequenceOf:
+            return trace_opening(world, Count, Elements(value).count());
+        case Family::Contained:
+            return trace_opening(world, FieldCount, 0);
+        default:
+            return;
+    }
+}
+
+}  // namespace
+
+// The same under a trace, and for the types that functions of the application write or refer to.
+void XerEncoder::write_watched_element(XerValueFrame& frame) {
+    user_.remember(frame.value);
+    if (user_.encodes(frame.plan.type.record())) return write_user_text(frame);
+    if (!world_.mode.tracing) return write_element(frame);
+
+    trace_opening(world_, frame.value);
+    const uint64_t start = out_.written();
+    write_element(frame);
+    const uint64_t size = out_.written() - start;
+    const uint64_t tags = frame.name ? frame.name->start_tag().size() + frame.name->end_tag().size() : 0;
+    const bool isStored = frame.plan.family == Family::OpenType;
+    trace_leaf(world_, frame.value,
+               isStored ? OpenTypeRef(frame.value).length() : size - std::min(size, tags));
+}
+
+void XerEncoder::write_user_text(XerValueFrame& frame) {
+    _isEmptyVal(frame, frame.plan, frame.value);  // for what it refuses
+    const UserEncodingResult result = user_.encode(frame.value);
+    const std::string_view text(result.text, result.length);
+    if (text.empty()) {
+        empty_tag(frame.name);
+    } else {
+        start_tag(frame.name);
+        out_.write(text);
+        end_tag(frame.name);
+    }
+    if (world_.mode.tracing) trace_user_text(world_, text);
+    user_.release();
+}
+
+}  // namespace qorvun
+
+using namespace qorvun;
+
+int zeqXerEncode(ZeqGlobal* record, int pdunum, void* value, DataBuffer* output, uint32_t flags) {
+    static constexpr EncodeRule kRule{
+        .walk =
+            [](World& world, EncodeCall& call, Output& out) {
+                return XerEncoder(world, out, world.mode.callFlags).encode_document(call.value);
+            },
+        .typeName = name_in_message};
+    const auto ofWorld = static_cast<uint32_t>(record->encodingFlags);
+    constexpr uint32_t kAlsoOfWorld = COMPACT_XER_ENCODING | ZEQ_CHECK_STORED_XML | IGNORE_DEFER_DECODING |
+                                      AUTOMATIC_ENCDEC | NOCONSTRAIN | DETERMINE_ENC_LENGTH;
+    return run_encoder(record, pdunum, value, output, flags | (ofWorld & kAlsoOfWorld), kRule);
+}
+
+void _zeq_ex_not_supported(XerValueFrame* frame) {
+    fail(frame->encoder.world(), Row::NotImplemented);
+}

@@ -1,0 +1,158 @@
+// SEQUENCE, SET, CHOICE, SET OF and SEQUENCE OF. Each ends its content with a line break, so that its end tag
+// stands under its start tag.
+#include "codec/components.h"
+#include "codec/text_checks.h"
+#include "xer/encoder.h"
+#include "xer/trace.h"
+
+namespace qorvun {
+
+// ---- components
+
+void XerEncoder::encode_components(XerValueFrame& frame) {
+    const XerPlan& plan = frame.plan;
+    const std::span<const FieldRecord> fields = plan.type.fields();
+    uint8_t* const place = frame.value.place;
+    const unsigned defaultsEnd = end_of_written_defaults(plan, frame.value);
+    for (unsigned i = 0; i < fields.size(); ++i) {
+        const FieldRecord& field = fields[i];
+        if (removed(field)) continue;
+        frame.enter(field, i + 1);
+        if (!is_sent(world_.schema, field, place, plan.type->fieldWidth)) {
+            encode_absent(frame, i, defaultsEnd);
+            continue;
+        }
+        const XerPlan& inner = plans_[field.type];
+        const ValueRef component{inner.type, place + field.offset, true};
+        if (&field == plan.holder)
+            write_relayed(component, frame.level + kXmlStep);
+        else
+            encode_on_own_line(inner, component, &plan.fieldNames[i], frame.level);
+    }
+    out_.new_line(frame.level);
+}
+
+// CXER writes the DEFAULT of an absent component (X.693 9.6.3), but not that of an addition from this index
+// on: a value that lacks a mandatory addition is one of an earlier version, which has no later ones either.
+unsigned XerEncoder::end_of_written_defaults(const XerPlan& plan, const ValueRef& value) const {
+    if (!canonical_ || !plan.hasDefaults) return 0;
+    const std::span<const FieldRecord> fields = plan.type.fields();
+    const auto is_missing = [&](const FieldRecord& field) {
+        return extension_addition(field) && !optional_or_default(field) && &field != plan.holder &&
+               !is_present(field, value.place, plan.type->fieldWidth);
+    };
+    unsigned begin = 0;
+    for (unsigned end; begin < fields.size(); begin = end) {
+        end = end_of_addition(fields, begin);
+        if (std::ranges::any_of(fields.subspan(begin, end - begin), is_missing)) break;
+    }
+    return begin;
+}
+
+void XerEncoder::encode_absent(XerValueFrame& frame, unsigned index, unsigned defaultsEnd) {
+    const FieldRecord& field = frame.plan.type.fields()[index];
+    const TypeRef type = world_.type(field.type);
+    if (canonical_ && has_default(field) && (!extension_addition(field) || index < defaultsEnd)) {
+        ValueRef value = default_of(world_.schema, field);
+        // A DEFAULT without an address is a value of all zeros.
+        if (!value.place) value.place = static_cast<uint8_t*>(allcWork(world_, type->valueSize + 1));
+        encode_on_own_line(plans_[field.type], value, &frame.plan.fieldNames[index], frame.level);
+    } else if (UserEncoding::may_concern(type.record())) {
+        user_.remember(has_default(field) ? default_of(world_.schema, field).follow() : ValueRef{type});
+    }
+}
+
+// The elements that an earlier decoding has kept, each on a line at this level when there is one.
+void XerEncoder::write_relayed(const ValueRef& holder, std::optional<unsigned> level) {
+    if (!holder.follow().place) fail(world_, Row::NullPointerInValue);
+    for (const DataBuffer& element : RelayedExtensions::kept(world_, holder)) {
+        if (element.length && !element.value) fail(world_, Row::NullPointerInValue);
+        const std::string_view text(static_cast<const char*>(element.value), element.length);
+        if (level) out_.new_line(*level);
+        out_.write(text);
+        if (world_.mode.tracing) trace_kept(world_, text);
+    }
+}
+
+// ---- alternatives
+
+// A CHOICE without an element of its own leaves its place on the line to the alternative.
+void XerEncoder::encode_choice(XerValueFrame& frame) {
+    const Alternative chosen = selected(frame.value);
+    if (!chosen.number || removed(*chosen.field))
+        fail(world_, Row::SelectorOutOfRange, frame.value.count_field());
+    frame.enter(*chosen.field, chosen.number);
+    const XerPlan& inner = plans_[chosen.field->type];
+    const ElementName* const name = &frame.plan.fieldNames[chosen.number - 1];
+    if (chosen.field == frame.plan.holder)
+        write_relayed(chosen.value, frame.name ? std::optional(frame.level + kXmlStep) : std::nullopt);
+    else if (frame.name)
+        encode_on_own_line(inner, chosen.value, name, frame.level);
+    else
+        _zeq_ex_Type(inner, chosen.value, name, frame.level);
+    if (frame.name) out_.new_line(frame.level);
+}
+
+// ---- items
+
+namespace {
+
+// BOOLEAN, ENUMERATED and NULL items fill their lines; all others get one each.
+bool shares_lines(const XerPlan& item) {
+    return item.family == Family::Boolean || item.family == Family::Enumerated || item.family == Family::Null;
+}
+
+}  // namespace
+
+void XerEncoder::encode_items(XerValueFrame& frame) {
+    const Elements items(frame.value);
+    const uint64_t limit = size_limit(frame.value, checking_);
+    if (items.in_array() && items.count() > limit) fail(world_, Row::SizeExceeded, items.count());
+    const XerPlan& plan = plans_[frame.plan.type->first];
+    const bool sorts = canonical_ && frame.plan.family == Family::SetOf && !out_.output().counting();
+    const WorkMark mark = world_.work.mark;
+    WorkVec<uint64_t> sizes(world_);
+    const uint64_t start = out_.written();
+    uint64_t done = start;
+
+    frame.kind = FrameKind::Elements;
+    frame.child = frame.plan.itemIdentifier;
+    if (shares_lines(plan)) out_.new_line(frame.level + kXmlStep);
+    for (const ValueRef item : items) {
+        if (static_cast<uint64_t>(frame.number++) == limit) fail(world_, Row::SizeExceeded, frame.number);
+        encode_item(frame, plan, item);
+        if (sorts) {
+            sizes.push_back(out_.written() - done);
+            done = out_.written();
+        }
+    }
+    // X.693 9.7.2
+    if (sizes.size() > 1)
+        zeqSetSort(world_, out_.output().at(start), {sizes.data(), sizes.size()}, Order::Octets);
+    if (sorts && !world_.mode.tracing) release_work(world_, mark);  // trace lines may wait there
+    out_.new_line(frame.level);
+}
+
+inline void XerEncoder::encode_item(const XerValueFrame& list, const XerPlan& plan, const ValueRef& item) {
+    const ElementName* const name = list.plan.itemForm == ItemForm::Bare ? nullptr : &list.plan.itemName;
+    if (!shares_lines(plan)) return encode_on_own_line(plan, item, name, list.level);
+    // An identifier looks for itself whether it has room; no item begins at the limit.
+    const unsigned level = list.level + kXmlStep;
+    if (out_.outbound(level, name ? name->end_tag().size() : 1)) out_.new_line(level);
+    _zeq_ex_Type(plan, item, name, level);
+}
+
+}  // namespace qorvun
+
+void _zeq_ex_seq(XerValueFrame* frame) {
+    frame->encoder.encode_components(*frame);
+}
+
+void _zeq_ex_choice(XerValueFrame* frame) {
+    frame->encoder.encode_choice(*frame);
+}
+
+void _zeq_ex_unbnd_seqof(XerValueFrame* frame) {
+    frame->encoder.encode_items(*frame);
+}
+QORVUN_ALSO_NAMED(_zeq_ex_unbnd_seqof, _zeq_ex_link_seqof, _zeq_ex_dlink_seqof);

@@ -1,0 +1,177 @@
+// Values that hold another one: as XML text, which is copied, or decoded, and then it is written in place.
+#include "codec/contained.h"
+#include "codec/text_checks.h"
+#include "core/call.h"
+#include "xer/encoder.h"
+#include "xer/markup.h"
+#include "xer/trace.h"
+#include "xml/stored_xml.h"
+
+namespace qorvun {
+
+// ---- ANY and open types
+
+void XerEncoder::write_stored(XerValueFrame& frame, std::span<const uint8_t> stored) {
+    const bool isTested =
+        !canonical_ && flags_ & ZEQ_CHECK_STORED_XML && !refers_to_input(frame.plan.type.record());
+    if (isTested && !zeqIsWellFormedXml(as_text(stored).data(), stored.size(), 0))
+        write_hexadecimal(out_, stored, frame.surroundings());
+    else
+        write_stored_xml(out_, stored);
+}
+
+void XerEncoder::encode_any(XerValueFrame& frame) {
+    const StringView stored = checked_string(frame.value);
+    write_stored(frame, {stored.octets(), stored.count});
+}
+
+void XerEncoder::encode_open_type(XerValueFrame& frame) {
+    const OpenTypeRef open(frame.value);
+    if (open.encoding() && open.length()) return write_stored(frame, {open.encoding(), open.length()});
+    if (!(flags_ & AUTOMATIC_ENCDEC))
+        fail(world_, open.pdu_number() ? Row::DecodedWithoutFlag : Row::OpenTypeEmpty);
+    if (!open.pdu_number()) fail(world_, Row::DecodedWithoutPduNumber);
+    const TypeRef type = find_pdu(world_, open.pdu_number());
+    if (!type) fail(world_, Row::OpenTypePduOutOfRange, open.pdu_number());
+
+    frame.kind = FrameKind::Pdu;
+    frame.number = open.pdu_number();
+    const XerPlan& plan = plans_.of(type);
+    encode_on_own_line(plan, {type, open.decoded()}, &plan.name, frame.level);
+    out_.new_line(frame.level);
+}
+
+// ---- open types with fixed contents
+
+namespace {
+
+struct RootElement {
+    std::string_view startTag;  // or the empty-element tag
+    std::string_view content;
+
+    bool is_empty_tag() const { return startTag.ends_with("/>"); }
+};
+
+// The first tag of a document and what lies between it and the last one.
+RootElement root_of(World& world, std::string_view document) {
+    std::string_view first, last;
+    for (size_t at = 0; (at = document.find('<', at)) != document.npos;) {
+        const std::string_view rest = document.substr(at);
+        if (begins_with_markup(rest)) {
+            const Markup markup = scan_markup(rest);
+            if (markup.fault) fail(world, Row::ValueMisencoded);
+            at += markup.size;
+            continue;
+        }
+        const size_t end = rest.find('>');
+        if (end == rest.npos) fail(world, Row::ValueMisencoded);
+        last = rest.substr(0, end + 1);
+        if (first.empty()) first = last;
+        at += last.size();
+    }
+    RootElement root{first, {}};
+    const bool isAlone = first.data() == last.data();
+    if (root.is_empty_tag() ? !isAlone : isAlone || !last.starts_with("</"))
+        fail(world, Row::ValueMisencoded);
+    if (!isAlone) root.content = {first.end(), last.begin()};
+    return root;
+}
+
+}  // namespace
+
+// The contents bring no element of their own: their content stands in that of the open type.
+void XerEncoder::encode_deferred(XerValueFrame& frame) {
+    const OpenTypeRef open(frame.value);
+    const TypeRef type = find_pdu(world_, frame.plan.type->first, true);
+    if (open.encoding() && open.length()) {
+        const RootElement root = root_of(world_, as_text({open.encoding(), open.length()}));
+        const bool isNullItem =
+            frame.parent->kind == FrameKind::Elements && type && type.kind() == Kind::Null;
+        if (root.is_empty_tag() || isNullItem)
+            return frame.name ? empty_tag(frame.name) : out_.write(root.startTag);
+        start_tag(frame.name);
+        out_.write(root.content);
+        return end_tag(frame.name);
+    }
+
+    if (!(flags_ & IGNORE_DEFER_DECODING)) fail(world_, Row::DeferredWithoutLength);
+    if (!open.decoded()) fail(world_, Row::NullPointerInValue);
+    if (!type) fail(world_, Row::OpenTypePduOutOfRange, frame.plan.type->first);
+    frame.kind = FrameKind::Pdu;
+    frame.number = frame.plan.type->first;
+    start_tag(frame.name);
+    _zeq_ex_Type(plans_.of(type), {type, open.decoded()}, nullptr, frame.level);
+    end_tag(frame.name);
+}
+
+// ---- strings with a contents constraint
+
+void XerEncoder::encode_containing(XerValueFrame& frame) {
+    const ContainedRef contained(frame.value);
+    const bool isXml = contained.rules() == kNone;
+    if (isXml && encodes_contained(contained)) return encode_contained_value(frame);
+    if (!isXml || !canonical_ || !contained.has_decoded()) return encode_contained_string(frame);
+
+    // CXER wants the contained value as XML, which is what the string holds.
+    const StringView stored = checked_string(contained.string());
+    start_tag(frame.name);
+    write_stored_xml(out_, {stored.octets(), stored.octet_count()});
+    end_tag(frame.name);
+}
+
+void XerEncoder::encode_contained_value(XerValueFrame& frame) {
+    const ContainedRef contained(frame.value);
+    const XerPlan& plan = plans_.of(contained.decoded_type());
+    frame.kind = FrameKind::Pdu;
+    frame.number = contained.pdu_number();
+    start_tag(frame.name);
+    const unsigned level = begin_line(plan, frame.level);
+    const uint64_t start = out_.written();
+    _zeq_ex_Type(plan, {plan.type, *contained.decoded_slot()}, &plan.listedName, level);
+    const uint64_t octets = out_.written() - start;
+    const ValueRef string = contained.string();
+    check_size(string, string.type.family() == Family::BitString ? 8 * octets : octets);
+    out_.new_line(frame.level);
+    end_tag(frame.name);
+}
+
+// As bits or hexadecimal digits.
+void XerEncoder::encode_contained_string(XerValueFrame& frame) {
+    const ContainedRef contained(frame.value);
+    const ValueRef string = contained.string();
+    StringView contents = string_of(string);
+    const bool isBits = contents.unit == 0;
+    if (encodes_contained(contained)) {
+        const auto [octets, unusedBits] =
+            zeqEncodeContainedType(world_, frame.value, inner_trace_level(world_));
+        if (octets.empty()) return empty_tag(frame.name);
+        contents = {octets.data(), isBits ? 8 * octets.size() - unusedBits : octets.size(), contents.unit};
+    }
+    check_size(string, contents.count);
+    start_tag(frame.name);
+    // The end tag is not the string's own, and doesn't count for the length of its line.
+    if (isBits)
+        write_bits(out_, contents.octets(), contents.count, {frame.level});
+    else
+        write_hexadecimal(out_, {contents.octets(), contents.count}, {frame.level});
+    end_tag(frame.name);
+    if (world_.mode.tracing) trace_contents(world_, string.type, contents);
+}
+
+}  // namespace qorvun
+
+void _zeq_ex_unbnd_any(XerValueFrame* frame) {
+    frame->encoder.encode_any(*frame);
+}
+
+void _zeq_ex_opentype(XerValueFrame* frame) {
+    frame->encoder.encode_open_type(*frame);
+}
+
+void _zeq_ex_defer(XerValueFrame* frame) {
+    frame->encoder.encode_deferred(*frame);
+}
+
+void _zeq_ex_containing(XerValueFrame* frame) {
+    frame->encoder.encode_containing(*frame);
+}

@@ -1,0 +1,146 @@
+// The encoder for XER and CXER (X.693 8 and 9).
+//
+// Three things are decided for each value before anything of it is written. Its parent says what its element
+// is called, or that it has none, and whether it begins a line; the value itself says whether it is empty.
+// What is left for the handler of its kind is the content between two tags. CXER is the compact layout with a
+// few more rules about that content.
+#pragma once
+
+#include <optional>
+
+#include "codec/encode_call.h"
+#include "codec/handlers.h"
+#include "codec/user_encoding.h"
+#include "core/frame.h"
+#include "qorvun/xer.h"
+#include "xer/plan.h"
+#include "xml/write_scalars.h"
+
+namespace qorvun {
+class XerEncoder;
+}
+
+// A value that is being written.
+struct XerValueFrame : qorvun::Frame {
+    qorvun::XerEncoder& encoder;
+    const qorvun::XerPlan& plan;
+    qorvun::ValueRef value;           // followed
+    const qorvun::ElementName* name;  // none: it has no element of its own
+    unsigned level;                   // of its tags
+
+    qorvun::Surroundings surroundings() const { return {level, name ? name->end_tag().size() : 0}; }
+};
+
+namespace qorvun {
+
+class XerEncoder {
+public:
+    XerEncoder(World& world, Output& output, uint32_t flags);
+
+    uint8_t* encode_document(const ValueRef& value);
+
+    // ---- the handlers' work
+    void encode_components(XerValueFrame& frame);
+    void encode_choice(XerValueFrame& frame);
+    void encode_items(XerValueFrame& frame);
+
+    void encode_integer(XerValueFrame& frame);
+    void encode_enumerated(XerValueFrame& frame);
+    void encode_real(XerValueFrame& frame);
+    void encode_bits(XerValueFrame& frame);
+    void encode_octets(XerValueFrame& frame);
+    void encode_characters(XerValueFrame& frame);
+
+    void encode_open_type(XerValueFrame& frame);
+    void encode_any(XerValueFrame& frame);
+    // These two write their own tags: only they find out whether there is any content.
+    void encode_deferred(XerValueFrame& frame);
+    void encode_containing(XerValueFrame& frame);
+
+    World& world() const { return world_; }
+    XmlOut& out() { return out_; }
+
+private:
+    // ---- elements; a value lies as its parent holds it
+    void _zeq_ex_Type(const XerPlan& plan, const ValueRef& value, const ElementName* name, unsigned level);
+    void encode_on_own_line(const XerPlan& plan, const ValueRef& value, const ElementName* name,
+                            unsigned parentLevel);
+    unsigned begin_line(const XerPlan& plan, unsigned parentLevel);  // returns the value's level
+    void write_element(XerValueFrame& frame);
+    void write_watched_element(XerValueFrame& frame);
+    void write_user_text(XerValueFrame& frame);
+
+    void write_tag(std::string_view tag);
+    const ElementName& required(const ElementName& name) const;
+    void start_tag(const ElementName* name);
+    void end_tag(const ElementName* name);
+    void empty_tag(const ElementName* name);
+
+    // ---- empty values; those that may not be empty end the call
+    bool _isEmptyVal(Frame& frame, const XerPlan& plan, const ValueRef& value);
+    bool has_no_components(Frame& frame, const XerPlan& plan, const ValueRef& value);
+    bool has_no_characters(const ValueRef& value);
+    bool has_no_contents(const ValueRef& value);
+    bool has_empty_contents(const ValueRef& value);
+
+    // ---- parts of the handlers
+    unsigned end_of_written_defaults(const XerPlan& plan, const ValueRef& value) const;
+    void encode_absent(XerValueFrame& frame, unsigned index, unsigned defaultsEnd);
+    void write_relayed(const ValueRef& holder, std::optional<unsigned> level);
+    void encode_item(const XerValueFrame& list, const XerPlan& plan, const ValueRef& item);
+    void check_size(const ValueRef& value, uint64_t count) const;
+    StringView checked_string(const ValueRef& value) const;
+    StringView written_bits(const ValueRef& value) const;
+    std::string_view time_text(const ValueRef& value, std::string_view text);
+    void write_stored(XerValueFrame& frame, std::span<const uint8_t> stored);
+    void encode_contained_value(XerValueFrame& frame);
+    void encode_contained_string(XerValueFrame& frame);
+
+    World& world_;
+    const uint32_t flags_;
+    const bool canonical_;
+    const bool checking_;
+    XmlOut out_;
+    XerPlans plans_;
+    UserEncoding user_;
+};
+
+// Most tags fit a block, which is copied whole.
+inline void XerEncoder::write_tag(std::string_view tag) {
+    if (tag.size() > ElementName::kBlock) [[unlikely]]
+        return out_.write(tag);
+    char* const at = out_.room(ElementName::kBlock);
+    memcpy(at, tag.data(), ElementName::kBlock);
+    out_.wrote(at + tag.size());
+}
+
+inline const ElementName& XerEncoder::required(const ElementName& name) const {
+    if (!name) fail(world_, Row::XmlTableNotUsable);
+    return name;
+}
+
+inline void XerEncoder::start_tag(const ElementName* name) {
+    if (name) write_tag(required(*name).start_tag());
+}
+
+inline void XerEncoder::end_tag(const ElementName* name) {
+    if (name) write_tag(name->end_tag());
+}
+
+inline void XerEncoder::empty_tag(const ElementName* name) {
+    if (name) out_.empty_tag({required(*name).text()});
+}
+
+// What an open type with fixed contents holds comes with its own layout, so its line has no blanks.
+inline unsigned XerEncoder::begin_line(const XerPlan& plan, unsigned parentLevel) {
+    const bool isIndented = !is_fixed_open_type(plan.type.kind());
+    out_.new_line(isIndented ? parentLevel + kXmlStep : 0);
+    return isIndented ? parentLevel + kXmlStep : parentLevel;
+}
+
+inline void XerEncoder::encode_on_own_line(const XerPlan& plan, const ValueRef& value,
+                                           const ElementName* name, unsigned parentLevel) {
+    _zeq_ex_Type(plan, value, name, begin_line(plan, parentLevel));
+}
+
+}  // namespace qorvun

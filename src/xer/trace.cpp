@@ -1,0 +1,171 @@
+// The texts of values are taken from where they are stored, so both directions show the same.
+#include "xer/trace.h"
+
+#include "codec/contents_octets.h"
+#include "core/frame.h"
+#include "model/enumerators.h"
+#include "model/names.h"
+#include "values/real/nr_text.h"
+#include "values/real/real_in_call.h"
+#include "values/real/real_special.h"
+#include "values/time/useful_time.h"
+
+namespace qorvun {
+
+namespace {
+
+// The contents of an open type stand in its place: it has no line of its own then.
+bool is_open_type(const ContextFrame& frame) {
+    return frame.type && traits_of(static_cast<Kind>(frame.type->kind)).family == Family::OpenType;
+}
+
+unsigned level_inside(const ContextFrame* frame) {
+    unsigned level = 0;
+    for (; frame->kind != FrameKind::Root; frame = frame->parent) level += !is_open_type(*frame);
+    return level;
+}
+
+void output_value(World& world, TraceRecord::Category category, uint64_t number, const char* text) {
+    const ContextFrame& frame = *world.call.errorContext;
+    const ContextFrame* parent = frame.parent;
+    while (is_open_type(*parent)) parent = parent->parent;
+    const bool isItem = parent->kind == FrameKind::Elements;
+    const FieldRecord* field = parent->child;
+    if (isItem && parent->type->universalTag)
+        field = &world.schema.field(static_cast<unsigned>(parent->type->universalTag - 1));
+    output_line(world, {.fieldName = field ? component_name(world.schema, *field) : nullptr,
+                        .fieldNumber = static_cast<uint32_t>(parent->number),
+                        .fieldKind = isItem                                  ? TraceFieldKind::Element
+                                     : parent->kind == FrameKind::Components ? TraceFieldKind::Component
+                                                                             : TraceFieldKind::Pdu,
+                        .type = frame.type,
+                        .nestedLevel = level_inside(parent),
+                        .text = text,
+                        .category = category,
+                        .length = static_cast<int64_t>(number)});
+}
+
+const char* trace_text(World& world, const uint8_t* characters, uint64_t count) {
+    return trace_characters(world, reinterpret_cast<const char*>(characters), characters ? count : 0);
+}
+
+const char* text_of_real(World& world, const ValueRef& value) {
+    const StoredReal real = stored_real(world, value);
+    if (!real.isText) {
+        uint8_t room[kLongestBinaryReal];
+        const std::span<const uint8_t> contents = real_contents(world, value, DecimalText::Stored, room);
+        return trace_real_contents(world, contents);
+    }
+    if (const RealSpecial special = special_of_text(real.text); special != RealSpecial::None)
+        return zeq_get_float_special_kind_string(static_cast<uint32_t>(special), 0);
+    auto* const room = static_cast<char*>(work_room(world, kNrTextRoom));
+    return nr3_text(real.text, NrStyle::Exponent, std::span<char, kNrTextRoom>(room, kNrTextRoom)).data();
+}
+
+const char* text_of_time(World& world, const ValueRef& value) {
+    const TimeType type = value.type.kind() == Kind::UtcTime ? TimeType::Utc : TimeType::Generalized;
+    char room[kLongestTime];
+    const char* const end = put_time(room, load<TimeStruct>(value.place), type);
+    return end ? trace_characters(world, room, static_cast<uint64_t>(end - room)) : nullptr;
+}
+
+const char* text_of_arcs(World& world, const ValueRef& value) {
+    WorkVec<uint64_t> arcs(world);
+    for (const uint64_t arc : Arcs(value)) arcs.push_back(arc);
+    return trace_arcs(world, {arcs.data(), arcs.size()});
+}
+
+const char* text_of_string(World& world, const ValueRef& value) {
+    const StringView string = string_of(value);
+    const uint64_t count = string.octets() ? string.count : 0;
+    const std::span octets(string.octets(), count ? string.octet_count() : 0);
+    switch (value.type.family()) {
+        case Family::BitString:
+            return world.mode.isDecoder ? trace_octets(world, octets) : trace_bits(world, octets, -count % 8);
+        case Family::EncodedOid:
+            return trace_encoded_oid(world, octets, value.type.kind() == Kind::RelativeOidEncoded);
+        case Family::Any:
+            return world.mode.isDecoder ? trace_octets(world, octets)
+                                        : trace_text(world, octets.data(), count);
+        case Family::CharString:
+        case Family::IsoTime:
+            if (string.unit > 1) return trace_wide_characters(world, octets.data(), count, string.unit);
+            return trace_text(world, octets.data(), count);
+        default:
+            return trace_octets(world, octets);
+    }
+}
+
+const char* text_of_value(World& world, const ValueRef& value) {
+    const unsigned width = value.type->fieldWidth;
+    switch (value.type.family()) {
+        case Family::Integer:
+            if (value.type.kind() == Kind::Integer)
+                return trace_number(world, zeq_get_int(value.place, width));
+            return trace_number(world, zeq_get_uint(value.place, width));
+        case Family::Enumerated:
+            return trace_number(world, enumerated_value(value));
+        case Family::Boolean:
+            return *value.place ? "TRUE" : "FALSE";
+        case Family::Null:
+            return "NULL";
+        case Family::Real:
+            return text_of_real(world, value);
+        case Family::UsefulTime:
+            return text_of_time(world, value);
+        case Family::Arcs:
+            return text_of_arcs(world, value);
+        case Family::OpenType:
+            return trace_text(world, OpenTypeRef(value).encoding(), OpenTypeRef(value).length());
+        default:
+            return text_of_string(world, value);
+    }
+}
+
+bool has_lines_inside(const World& world, Family family) {
+    if (family == Family::OpenType) return world.call.errorContext->kind == FrameKind::Pdu;
+    return family == Family::Components || family == Family::Choice || family == Family::SetOf ||
+           family == Family::SequenceOf || family == Family::Contained;
+}
+
+}  // namespace
+
+void trace_opening(World& world, TraceRecord::Category category, uint64_t number) {
+    output_value(world, category, number, nullptr);
+}
+
+void trace_leaf(World& world, const ValueRef& value, uint64_t length) {
+    if (!has_lines_inside(world, value.type.family()))
+        output_value(world, TraceRecord::Category::Length, length, text_of_value(world, value));
+}
+
+void trace_user_text(World& world, std::string_view text) {
+    output_value(world, TraceRecord::Category::UserFormatted, text.size(),
+                 trace_characters(world, text.data(), text.size()));
+}
+
+void trace_contents(World& world, const TypeRef& string, const StringView& contents) {
+    output_line(world, {.type = &string.record(),
+                        .nestedLevel = inner_trace_level(world),
+                        .text = trace_octets(world, {contents.octets(), contents.octet_count()}),
+                        .category = TraceRecord::Category::Length,
+                        .length = static_cast<int64_t>(contents.unit ? 2 * contents.count : contents.count)});
+}
+
+void trace_kept(World& world, std::string_view element) {
+    output_line(world, {.nestedLevel = inner_trace_level(world),
+                        .text = trace_characters(world, element.data(), element.size()),
+                        .category = TraceRecord::Category::Length,
+                        .length = static_cast<int64_t>(element.size())});
+}
+
+void trace_total(World& world, uint64_t length) {
+    if (world.mode.nestedCall) return;
+    output_line(world, {.category = TraceRecord::Category::Total, .length = static_cast<int64_t>(length)});
+}
+
+unsigned inner_trace_level(const World& world) {
+    return world.mode.tracing ? level_inside(world.call.errorContext) : 0;
+}
+
+}  // namespace qorvun
