@@ -65,7 +65,7 @@ void XerDecoder::decode_components(XerDecodeFrame& frame) {
     const ValueRef value = new_value(world_, frame.slot);
     const auto count = static_cast<unsigned>(plan.type->count);
     bool isAtEnd = has_no_content(frame);
-    if (world_.mode.tracing) trace_opening(world_, FieldCount, count);
+    if (world_.mode.tracing) trace_before_parts(world_, FieldCount, count);
 
     unsigned next = 0;
     for (; !isAtEnd && next < count && take_start_tag(plan.fieldNames[next]); ++next) {
@@ -235,7 +235,7 @@ void XerDecoder::decode_choice(XerDecodeFrame& frame) {
         if (!extensible(plan.type.record())) refuse_name(frame, tag.name);
         if (!plan.holder) return zeqXSkipType(tag);
         if (world_.mode.tracing)
-            trace_opening(world_, Index, static_cast<uint64_t>(plan.holder - fields.data()));
+            trace_before_parts(world_, Index, static_cast<uint64_t>(plan.holder - fields.data()));
         const KeptElement element{tag, pass_kept_element(tag)};
         return element.copy_to(world_, relay_alternative(world_, value, 0, element.size()));
     }
@@ -243,7 +243,7 @@ void XerDecoder::decode_choice(XerDecodeFrame& frame) {
     const FieldRecord& field = fields[index];
     if (removed(field)) refuse_component(frame, index, Row::RemovedField);
     zeq_set_uint(world_, value.place, plan.type->fieldWidth, index + 1);
-    if (world_.mode.tracing) trace_opening(world_, Index, index);
+    if (world_.mode.tracing) trace_before_parts(world_, Index, index);
     frame.enter(field, index + 1);
     const XerPlan& chosen = plans_[field.type];
     decode_in_parent(chosen, value.data(), tag);
@@ -269,7 +269,7 @@ inline XerTag XerDecoder::read_item_tag(const XerPlan& list) {
 void XerDecoder::decode_items(XerDecodeFrame& frame) {
     const TypeRef& type = frame.plan.type;
     const NestingLevel nesting(world_, type.kind());
-    if (world_.mode.tracing) trace_opening(world_, Count, 0);
+    if (world_.mode.tracing) trace_before_parts(world_, Count, 0);
     const XerPlan& item = plans_[type->first];
     const auto [limit, isTruncated] = element_limit(world_, frame.slot, checking_);
     ElementSink items(world_, frame.slot);

@@ -171,7 +171,7 @@ std::string_view XerDecoder::wrapped_content(const XerDecodeFrame& frame, const 
 // ---- strings with a contents constraint -------------------------------------------------------------------
 
 void XerDecoder::decode_containing(XerDecodeFrame& frame) {
-    if (world_.mode.tracing) trace_opening(world_, TraceRecord::Category::FieldCount, 0);
+    if (world_.mode.tracing) trace_before_parts(world_, TraceRecord::Category::FieldCount, 0);
     const ValueRef value = new_value(world_, frame.slot);
     const ContainedRef contained(value);
     if (!frame.is_empty() && contained.rules() == kNone && contained.has_decoded()) {
@@ -235,7 +235,7 @@ void XerDecoder::decode_contained_digits(XerDecodeFrame& frame, const ValueRef& 
     areBits ? pack_bits(digits, octets) : void(read_hex(digits, octets));
     const StringView contents(octets, count, !areBits);
     if (world_.mode.tracing) trace_contents(world_, string.type, contents);
-    zeqDecodeContainedType(world_, value, contents, inner_trace_level(world_));
+    zeqDecodeContainedType(world_, value, contents, trace_level_of_parts(world_));
 }
 
 }  // namespace qorvun

@@ -52,14 +52,14 @@ void trace_opening(World& world, const ValueRef& value) {
     using enum TraceRecord::Category;
     switch (value.type.family()) {
         case Family::Components:
-            return trace_opening(world, FieldCount, value.type->count);
+            return trace_before_parts(world, FieldCount, value.type->count);
         case Family::Choice:
-            return trace_opening(world, Index, value.count_field() - 1);
+            return trace_before_parts(world, Index, value.count_field() - 1);
         case Family::SetOf:
         case Family::SequenceOf:
-            return trace_opening(world, Count, Elements(value).count());
+            return trace_before_parts(world, Count, Elements(value).count());
         case Family::Contained:
-            return trace_opening(world, FieldCount, 0);
+            return trace_before_parts(world, FieldCount, 0);
         default:
             return;
     }

@@ -1,6 +1,7 @@
 // Which values are written as an empty-element tag (X.693 9.1.4), and which may not be empty at all.
 #include "codec/components.h"
 #include "core/call.h"
+#include "core/rules.h"
 #include "values/oid/oid_iri.h"
 #include "xer/encoder.h"
 
@@ -25,10 +26,6 @@ bool has_no_arcs(const ValueRef& value) {
 
 bool is_blank_or_nul(uint8_t octet) {
     return octet == ' ' || octet == 0;
-}
-
-bool is_per(uint64_t rules) {
-    return rules == ZEQ_PER_ALIGNED || rules == ZEQ_PER_UNALIGNED || rules == ZEQ_CPER || rules == ZEQ_CUPER;
 }
 
 }  // namespace

@@ -143,7 +143,7 @@ void XerEncoder::encode_contained_string(XerValueFrame& frame) {
     const bool isBits = contents.unit == 0;
     if (encodes_contained(contained)) {
         const auto [octets, unusedBits] =
-            zeqEncodeContainedType(world_, frame.value, inner_trace_level(world_));
+            zeqEncodeContainedType(world_, frame.value, trace_level_of_parts(world_));
         if (octets.empty()) return empty_tag(frame.name);
         contents = {octets.data(), isBits ? 8 * octets.size() - unusedBits : octets.size(), contents.unit};
     }

@@ -2,9 +2,7 @@
 #include "xer/trace.h"
 
 #include "codec/contents_octets.h"
-#include "core/frame.h"
 #include "model/enumerators.h"
-#include "model/names.h"
 #include "values/real/nr_text.h"
 #include "values/real/real_in_call.h"
 #include "values/real/real_special.h"
@@ -13,37 +11,6 @@
 namespace qorvun {
 
 namespace {
-
-// The contents of an open type stand in its place: it has no line of its own then.
-bool is_open_type(const ContextFrame& frame) {
-    return frame.type && traits_of(static_cast<Kind>(frame.type->kind)).family == Family::OpenType;
-}
-
-unsigned level_inside(const ContextFrame* frame) {
-    unsigned level = 0;
-    for (; frame->kind != FrameKind::Root; frame = frame->parent) level += !is_open_type(*frame);
-    return level;
-}
-
-void output_value(World& world, TraceRecord::Category category, uint64_t number, const char* text) {
-    const ContextFrame& frame = *world.call.errorContext;
-    const ContextFrame* parent = frame.parent;
-    while (is_open_type(*parent)) parent = parent->parent;
-    const bool isItem = parent->kind == FrameKind::Elements;
-    const FieldRecord* field = parent->child;
-    if (isItem && parent->type->universalTag)
-        field = &world.schema.field(static_cast<unsigned>(parent->type->universalTag - 1));
-    output_line(world, {.fieldName = field ? component_name(world.schema, *field) : nullptr,
-                        .fieldNumber = static_cast<uint32_t>(parent->number),
-                        .fieldKind = isItem                                  ? TraceFieldKind::Element
-                                     : parent->kind == FrameKind::Components ? TraceFieldKind::Component
-                                                                             : TraceFieldKind::Pdu,
-                        .type = frame.type,
-                        .nestedLevel = level_inside(parent),
-                        .text = text,
-                        .category = category,
-                        .length = static_cast<int64_t>(number)});
-}
 
 const char* trace_text(World& world, const uint8_t* characters, uint64_t count) {
     return trace_characters(world, reinterpret_cast<const char*>(characters), characters ? count : 0);
@@ -130,42 +97,27 @@ bool has_lines_inside(const World& world, Family family) {
 
 }  // namespace
 
-void trace_opening(World& world, TraceRecord::Category category, uint64_t number) {
-    output_value(world, category, number, nullptr);
-}
-
 void trace_leaf(World& world, const ValueRef& value, uint64_t length) {
-    if (!has_lines_inside(world, value.type.family()))
-        output_value(world, TraceRecord::Category::Length, length, text_of_value(world, value));
-}
-
-void trace_user_text(World& world, std::string_view text) {
-    output_value(world, TraceRecord::Category::UserFormatted, text.size(),
-                 trace_characters(world, text.data(), text.size()));
+    if (has_lines_inside(world, value.type.family())) return;
+    TraceRecord line = own_line(world);
+    line.text = text_of_value(world, value);
+    line.length = static_cast<int64_t>(length);
+    output_line(world, line);
 }
 
 void trace_contents(World& world, const TypeRef& string, const StringView& contents) {
     output_line(world, {.type = &string.record(),
-                        .nestedLevel = inner_trace_level(world),
+                        .nestedLevel = trace_level_of_parts(world),
                         .text = trace_octets(world, {contents.octets(), contents.octet_count()}),
                         .category = TraceRecord::Category::Length,
                         .length = static_cast<int64_t>(contents.unit ? 2 * contents.count : contents.count)});
 }
 
 void trace_kept(World& world, std::string_view element) {
-    output_line(world, {.nestedLevel = inner_trace_level(world),
+    output_line(world, {.nestedLevel = trace_level_of_parts(world),
                         .text = trace_characters(world, element.data(), element.size()),
                         .category = TraceRecord::Category::Length,
                         .length = static_cast<int64_t>(element.size())});
-}
-
-void trace_total(World& world, uint64_t length) {
-    if (world.mode.nestedCall) return;
-    output_line(world, {.category = TraceRecord::Category::Total, .length = static_cast<int64_t>(length)});
-}
-
-unsigned inner_trace_level(const World& world) {
-    return world.mode.tracing ? level_inside(world.call.errorContext) : 0;
 }
 
 }  // namespace qorvun
