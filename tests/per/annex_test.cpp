@@ -12,26 +12,30 @@ struct Variant {
 
 Type personnel_record(const Variant& v) {
     const auto open = [&](const Type& type) { return v.isExtensible ? type.extensible() : type; };
-    const Type name = open(sequence("Name", {{"givenName", v.name}, {"initial", v.initial}, {"familyName", v.name}}))
-                          .implicit(1, TagClass::Application);
+    const Type name =
+        open(sequence("Name", {{"givenName", v.name}, {"initial", v.initial}, {"familyName", v.name}}))
+            .implicit(1, TagClass::Application);
     std::vector<Member> ofChild = {{"name", name}, {"dateOfBirth", v.date.tagged(0)}};
     if (v.isExtensible)
-        ofChild.push_back({"sex", enumerated({{"male", 1}, {"female", 2}, {"unknown", 3}}).implicit(1), optional, addition});
+        ofChild.push_back({"sex", enumerated({{"male", 1}, {"female", 2}, {"unknown", 3}}).implicit(1),
+                           optional, addition});
     const Type children = sequence_of(set("ChildInformation", ofChild)).implicit(3);
-    return open(set("PersonnelRecord", {{"name", name},
-                                        {"title", visible().tagged(0)},
-                                        {"number", v.number.implicit(2, TagClass::Application)},
-                                        {"dateOfHire", v.date.tagged(1)},
-                                        {"nameOfSpouse", name.tagged(2)},
-                                        v.isExtensible ? Member{"children", children.size(2).extensible(), optional}
-                                                       : Member{"children", children, default_("{}")}}));
+    return open(
+        set("PersonnelRecord", {{"name", name},
+                                {"title", visible().tagged(0)},
+                                {"number", v.number.implicit(2, TagClass::Application)},
+                                {"dateOfHire", v.date.tagged(1)},
+                                {"nameOfSpouse", name.tagged(2)},
+                                v.isExtensible ? Member{"children", children.size(2).extensible(), optional}
+                                               : Member{"children", children, default_("{}")}}));
 }
 
 std::string john(const std::string& ofSusan = "") {
     return R"({name {givenName "John", initial "P", familyName "Smith"}, number 51, title "Director", )"
            R"(dateOfHire "19710917", nameOfSpouse {givenName "Mary", initial "T", familyName "Smith"}, )"
            R"(children {{name {givenName "Ralph", initial "T", familyName "Smith"}, dateOfBirth "19571111"}, )"
-           R"({name {givenName "Susan", initial "B", familyName "Jones"}, dateOfBirth "19590717")" + ofSusan + "}}}";
+           R"({name {givenName "Susan", initial "B", familyName "Jones"}, dateOfBirth "19590717")" +
+           ofSusan + "}}}";
 }
 
 const Type kLetters = visible().alphabet("abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ-.");
@@ -41,31 +45,39 @@ const Type kA2 = personnel_record({kLetters.size(1, 64), kLetters.size(1), kDigi
 const Type kA3 = personnel_record({kLetters.size(1, 64).extensible(), kLetters.size(1),
                                    kDigits.where(is::size(is::extensible(is::value(8), is::range(9, 20)))),
                                    integer(0, 9999).extensible(), true});
-const Type kA4 = sequence("Ax", {{"a", integer(250, 253)},
-                                 {"b", boolean()},
-                                 {"c", choice("", {{"d", integer()}, {"e", boolean(), in_group(1)}, {"f", ia5(), in_group(1)}}).automatic_tags()},
-                                 {"g", numeric().size(3), in_group(1)},
-                                 {"h", boolean(), optional, in_group(1)},
-                                 {"i", bmp(), optional},
-                                 {"j", printable(), optional}});
+const Type kA4 = sequence(
+    "Ax", {{"a", integer(250, 253)},
+           {"b", boolean()},
+           {"c", choice("", {{"d", integer()}, {"e", boolean(), in_group(1)}, {"f", ia5(), in_group(1)}})
+                     .automatic_tags()},
+           {"g", numeric().size(3), in_group(1)},
+           {"h", boolean(), optional, in_group(1)},
+           {"i", bmp(), optional},
+           {"j", printable(), optional}});
 const std::string kA4Value = R"({a 253, b TRUE, c e : TRUE, g "123", h TRUE})";
 
 TEST(Annex, AllExamplesComeOutAndGoIn) {
     expect_both_ways({
         {kA1, john(),
-         "80044A6F686E015005536D6974680133084469726563746F72083139373130393137044D617279015405536D697468020552"
+         "80044A6F686E015005536D6974680133084469726563746F72083139373130393137044D617279015405536D69746802055"
+         "2"
          "616C7068015405536D69746808313935373131313105537573616E0142054A6F6E6573083139353930373137",
-         "824ADFA3700D005A7B74F4D0026611134F2CB8FA6FE410C5CB762C1CB16E09370F2F20350169EDD3D340102D2C3B386801A8"
+         "824ADFA3700D005A7B74F4D0026611134F2CB8FA6FE410C5CB762C1CB16E09370F2F20350169EDD3D340102D2C3B386801A"
+         "8"
          "0B4F6E9E9A0218B96ADD8B162C4169F5E787700C20595BF765E610C5CB572C1BB16E"},
         {kA2, john(),
-         "864A6F686E5010536D6974680133084469726563746F72197109170C4D6172795410536D697468021052616C70685410536D"
+         "864A6F686E5010536D6974680133084469726563746F72197109170C4D6172795410536D697468021052616C70685410536"
+         "D"
          "6974681957111110537573616E42104A6F6E657319590717",
-         "865D51D2888A5125F180998444D3CB2E3E9BF90CB8848B867396E8A88A5125F181089B93D71AA2294497C632AE222222985C"
+         "865D51D2888A5125F180998444D3CB2E3E9BF90CB8848B867396E8A88A5125F181089B93D71AA2294497C632AE222222985"
+         "C"
          "E521885D54C170CAC838B8"},
         {kA3, john(", sex female"),
-         "40C04A6F686E5008536D697468000033084469726563746F720019710917034D6172795408536D697468010052616C706854"
+         "40C04A6F686E5008536D697468000033084469726563746F720019710917034D6172795408536D697468010052616C70685"
+         "4"
          "08536D69746800195711118200537573616E42084A6F6E65730019590717010140",
-         "40CBAA3A5108A5125F180330889A7965C7D37F20CB8848B819CE5BA2A114A24BE30113727AE3542294497C61957111182298"
+         "40CBAA3A5108A5125F180330889A7965C7D37F20CB8848B819CE5BA2A114A24BE30113727AE3542294497C6195711118229"
+         "8"
          "5CE521842EAA60B832B20E2E020280"},
         {kA4, kA4Value, "9E000180010291A4", "9E000600040A4690"},
     });
@@ -118,14 +130,17 @@ TEST(StoredForms, GiveTheSameBits) {
         {utf8(), "\"\xC3\xA9\"", "80 02 C3 A9", "81 61 D4 80"},
         {oid(), "{1 2 840}", "80 03 2A 86 48", "81 95 43 24 00"},
         {any(), "'0500'H", "80 02 05 00", "81 02 80 00"},
-        {utc_time(), R"("240506070809Z")", "80 0D 32 34 30 35 30 36 30 37 30 38 30 39 5A", "86 B2 68 C1 AB 06 CC 1B B0 70 C1 CD A0"},
+        {utc_time(), R"("240506070809Z")", "80 0D 32 34 30 35 30 36 30 37 30 38 30 39 5A",
+         "86 B2 68 C1 AB 06 CC 1B B0 70 C1 CD A0"},
         {sequence_of(integer(0, 3)).size(1, 4), "{1, 2}", "AC", "AC"},
     };
     for (const auto& [type, value, aligned, unaligned] : cases) {
         SCOPED_TRACE(value);
         const std::string pair = "{a TRUE, b " + value + "}";
-        expect_same_in_every_form({kPerLinks, ZEQ_PER_ALIGNED, is_segmented}, type, pair, aligned, after_a_bit);
-        expect_same_in_every_form({kPerLinks, ZEQ_PER_UNALIGNED, is_segmented}, type, pair, unaligned, after_a_bit);
+        expect_same_in_every_form({kPerLinks, ZEQ_PER_ALIGNED, is_segmented}, type, pair, aligned,
+                                  after_a_bit);
+        expect_same_in_every_form({kPerLinks, ZEQ_PER_UNALIGNED, is_segmented}, type, pair, unaligned,
+                                  after_a_bit);
     }
 }
 
@@ -184,7 +199,9 @@ TEST(Traces, HaveALineForEachValue) {
                "  count INTEGER [length (not encoded) = 0.3]\n"
                "    5\n"
                "  pick Pick CHOICE [index = 1]\n"
-               "    text IA5String [length = " + textLength + "]\n"
+               "    text IA5String [length = " +
+               textLength +
+               "]\n"
                "      \"hi\"\n"
                "  list SEQUENCE OF [count = 1]\n"
                "    BIT STRING [length (not encoded) = 0.3]\n"
@@ -199,7 +216,8 @@ TEST(Traces, HaveALineForEachValue) {
     EXPECT_EQ(printed(world, [&] { world.decode(type, encoding); }), lines("2.0"));
     EXPECT_EQ(printed(world, [&] { world.encode(type, "{count 8, pick no : NULL, list {}}"); }),
               "Rec SEQUENCE [root fieldcount (not encoded) = 3]\n"
-              "E0062S: Value range constraint violated, value = 8; check field 'count' (type: INTEGER) PDU #1 'Rec'.\n"
+              "E0062S: Value range constraint violated, value = 8; check field 'count' (type: INTEGER) PDU "
+              "#1 'Rec'.\n"
               "  count INTEGER [encode/decode error]\n");
 }
 
@@ -211,7 +229,8 @@ TEST(Traces, NumberFragments) {
         "OCTET STRING [length = 16384.0 fragment = 1]\n  0xabab ...\n"
         "OCTET STRING [length = 1.0 fragment = 2]\n  0xab\nTotal encoded length = 16387.0\n";
     std::string encoding;
-    EXPECT_EQ(printed(world, [&] { encoding = world.encode(type, "'" + repeated("AB", 16385) + "'H"); }), lines);
+    EXPECT_EQ(printed(world, [&] { encoding = world.encode(type, "'" + repeated("AB", 16385) + "'H"); }),
+              lines);
     EXPECT_EQ(printed(world, [&] { world.decode(type, encoding); }), lines);
 }
 

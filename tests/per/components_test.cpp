@@ -15,30 +15,41 @@ std::string relayed(PerWorld& world, const Type& type, const std::string& encodi
 }
 
 TEST(Components, KeepTheirBitWhenTheyAreRemoved) {
-    const Type type = sequence("S", {{"gone", boolean(), obsolete}, {"a", integer(0, 7).pointer(), optional}, {"b", boolean()}});
+    const Type type = sequence(
+        "S", {{"gone", boolean(), obsolete}, {"a", integer(0, 7).pointer(), optional}, {"b", boolean()}});
     const Type pick = choice("C", {{"gone", null(), obsolete}, {"a", boolean()}});
     expect_both_ways({{type, "{a 3, b TRUE}", "5C"}, {type, "{b TRUE}", "20"}, {pick, "a : TRUE", "C0"}});
-    expect_decodings({{type, "80", "D0121S: Encoding contains a value for a removed field: \"gone\""}, {pick, "00", "D0121S"}});
+    expect_decodings({{type, "80", "D0121S: Encoding contains a value for a removed field: \"gone\""},
+                      {pick, "00", "D0121S"}});
 }
 
 TEST(Components, HaveUpTo800Flags) {
     const auto with = [](size_t count, const Property& property) {
         std::vector<Member> members;
-        for (size_t i = 0; i < count; ++i) members.push_back({"f" + std::to_string(i), boolean(), optional, property});
+        for (size_t i = 0; i < count; ++i)
+            members.push_back({"f" + std::to_string(i), boolean(), optional, property});
         return sequence("S", members);
     };
     expect_both_ways({{with(800, optional), "{f799 TRUE}", repeated("00", 99) + "01 80"},
-                      {with(65, addition), "{f64 TRUE}", "C0 41" + repeated("00", 8) + "80 01 80", "D0 40" + repeated("00", 7) + "00 20 30 00"}});
-    expect_encodings({{with(801, optional), "{}", "E0029E"}, {with(801, addition), "{}", "E0032E"}, {with(801, in_group(1)), "{f0 TRUE}", "E0093E"}});
-    expect_decodings({{with(801, optional), repeated("00", 101), "D0029E"}, {with(1, addition), "C0 83 21", "D0032E"}});
+                      {with(65, addition), "{f64 TRUE}", "C0 41" + repeated("00", 8) + "80 01 80",
+                       "D0 40" + repeated("00", 7) + "00 20 30 00"}});
+    expect_encodings({{with(801, optional), "{}", "E0029E"},
+                      {with(801, addition), "{}", "E0032E"},
+                      {with(801, in_group(1)), "{f0 TRUE}", "E0093E"}});
+    expect_decodings(
+        {{with(801, optional), repeated("00", 101), "D0029E"}, {with(1, addition), "C0 83 21", "D0032E"}});
 }
 
 TEST(Components, ThatEqualTheirDefaultAreLeftOutWhenAskedFor) {
     const Type inner = sequence("I", {{"x", boolean()}});
-    const Type type = sequence("S", {{"a", integer(0, 7), default_("5")}, {"b", inner, default_("{x TRUE}")}});
-    const Type grouped = sequence("G", {{"a", boolean()}, {"b", integer(), default_("5"), in_group(1)}, {"c", boolean(), in_group(1)}});
+    const Type type =
+        sequence("S", {{"a", integer(0, 7), default_("5")}, {"b", inner, default_("{x TRUE}")}});
+    const Type grouped = sequence(
+        "G", {{"a", boolean()}, {"b", integer(), default_("5"), in_group(1)}, {"c", boolean(), in_group(1)}});
     const std::string value = "{a 5, b {x TRUE}}";
-    expect_encodings({{type, value, "EC"}, {type, value, "60", {.flags = STRICT_PER_ENCODING_OF_DEFAULT_VALUES}}, {type, value, "00", kCanonical}});
+    expect_encodings({{type, value, "EC"},
+                      {type, value, "60", {.flags = STRICT_PER_ENCODING_OF_DEFAULT_VALUES}},
+                      {type, value, "00", kCanonical}});
     expect_decodings({{type, "00", value}, {type, "EC", "D0037E", kCanonical}});
     expect_both_ways({{grouped, "{a TRUE, b 5, c TRUE}", "C0 40 01 40", "C0 40 50 00"}}, kCanonical);
 }
@@ -46,18 +57,22 @@ TEST(Components, ThatEqualTheirDefaultAreLeftOutWhenAskedFor) {
 TEST(Components, AFixedIdentificationDoesNotTravel) {
     const Type syntaxes = sequence("", {{"abstract", oid()}, {"transfer", oid()}});
     const std::string identification = "syntaxes : {abstract {1 2}, transfer {2 1}}";
-    const Member stored{"identification", choice("", {{"syntaxes", syntaxes}, {"fixed", null()}}), Property{.defaultText = identification}};
+    const Member stored{"identification", choice("", {{"syntaxes", syntaxes}, {"fixed", null()}}),
+                        Property{.defaultText = identification}};
     expect_both_ways({{embedded_pdv({stored, {"data-value", octets()}}).flags(ZEQ_TYPE_FIXED_IDENTIFICATION),
                        "{identification " + identification + ", data-value 'AB'H}", "01 AB"}});
 }
 
 TEST(Additions, NeedTheMandatoryOnesBeforeThem) {
-    const Type type = sequence("S", {{"a", boolean(), addition}, {"b", boolean(), in_group(1)}, {"c", boolean(), optional, in_group(1)}});
+    const Type type = sequence(
+        "S",
+        {{"a", boolean(), addition}, {"b", boolean(), in_group(1)}, {"c", boolean(), optional, in_group(1)}});
     const Type loose = sequence("L", {{"a", boolean(), optional, in_group(1)}});
     expect_both_ways({{type, "{}", "00"}, {type, "{a TRUE}", "81 80 01 80", "81 80 60 00"}});
-    expect_encodings({{type, "{b TRUE}", "E0088E: Mandatory extension field is not present: \"a\""},
-                      {type, "{a TRUE, c TRUE}", "E0095S: Mandatory field is not present in extension group: \"b\""}});
-    expect_decodings({{type, "80 80 01 80", "{a TRUE}"},                   // an older sender
+    expect_encodings(
+        {{type, "{b TRUE}", "E0088E: Mandatory extension field is not present: \"a\""},
+         {type, "{a TRUE, c TRUE}", "E0095S: Mandatory field is not present in extension group: \"b\""}});
+    expect_decodings({{type, "80 80 01 80", "{a TRUE}"},                         // an older sender
                       {type, "82 E0 01 80 01 40 02 AA BB", "{a TRUE, b TRUE}"},  // a newer one
                       {type, "81 40 01 40", "D0088E"},
                       {type, "82 A0 01 80 01 00", "D0088E"},
@@ -77,30 +92,37 @@ TEST(Additions, FillTheirOpenType) {
                       {type, "80 81 01 40 7F", "{a 5}", kShortest, false},
                       {type, "80 81 01 40 80", "D0263E", kShortest, false}});
     expect_both_ways({{nothing, "{a {}, b NULL}", "81 C0 01 00 01 00", "81 C0 40 00 40 00"}});
-    expect_both_ways({{nothing, "{a {}, b NULL}", "81 C0 00 01 00", "81 C0 00 40 00"}}, {.compatibility = 0x10});
+    expect_both_ways({{nothing, "{a {}, b NULL}", "81 C0 00 01 00", "81 C0 00 40 00"}},
+                     {.compatibility = 0x10});
 }
 
 TEST(Additions, GetTheLengthThatTheyTurnOutToNeed) {
     const Type type = sequence("S", {{"a", boolean()}, {"b", octets(), addition}});
     const auto value = [](size_t octets) { return "{a TRUE, b '" + repeated("FF", octets) + "'H}"; };
-    expect_both_ways({{type, value(126), "C0 40 7F 7E" + repeated("FF", 126), "C0 5F DF BF" + repeated("FF", 125) + "C0"},
-                      {type, value(127), "C0 40 80 80 7F" + repeated("FF", 127), "C0 60 20 1F" + repeated("FF", 127) + "C0"}});
+    expect_both_ways(
+        {{type, value(126), "C0 40 7F 7E" + repeated("FF", 126), "C0 5F DF BF" + repeated("FF", 125) + "C0"},
+         {type, value(127), "C0 40 80 80 7F" + repeated("FF", 127),
+          "C0 60 20 1F" + repeated("FF", 127) + "C0"}});
 }
 
 // The same octets as an OCTET STRING are the yardstick: its lengths are written before its contents.
 TEST(Additions, InsideOfEachOtherTravelInFragments) {
-    const auto around = [](const Type& inner) { return sequence("", {{"a", boolean()}, {"b", inner, addition}}); };
+    const auto around = [](const Type& inner) {
+        return sequence("", {{"a", boolean()}, {"b", inner, addition}});
+    };
     const Type core = sequence("", {{"s", octets()}, {"n", integer().width(8)}});
     const Type two = around(around(core)), three = around(two);
     const Type plain = sequence("", {{"head", bits().size(10)}, {"b", octets()}});
     for (const size_t size : {16360, 16372, 16376, 16378, 16384, 65510, 65519, 65522, 65536, 150000}) {
         std::string octets;
-        for (size_t i = 0; i < size; ++i) octets += "0123456789ABCDEF"[i % 13], octets += "0123456789ABCDEF"[i % 11];
+        for (size_t i = 0; i < size; ++i)
+            octets += "0123456789ABCDEF"[i % 13], octets += "0123456789ABCDEF"[i % 11];
         const std::string inner = "{a TRUE, b {a TRUE, b {s '" + octets + "'H, n -1234567890123}}}";
         const std::string value = "{a TRUE, b " + inner + "}";
         for (const bool aligned : {true, false}) {
             SCOPED_TRACE(size);
-            PerWorld world(three, aligned, {.flags = STRICT_ENCODING_DECODING_RULES, .otherPdus = {two, plain}});
+            PerWorld world(three, aligned,
+                           {.flags = STRICT_ENCODING_DECODING_RULES, .otherPdus = {two, plain}});
             std::string contents = world.encode(two, inner);
             std::erase(contents, ' ');
             const std::string encoding = world.encode(three, value);
@@ -149,7 +171,8 @@ TEST(Lists, HaveACountByTheirSize) {
     expect_decodings({{list.size(0, 2), "F8", "D0063S"},
                       {list.size(1, 2).extensible(), "80 01 80", "D0063S", kStrict},
                       {after_a_bit(list.stored(Store::Inline).size(1, 2).extensible()), "C0 03 E0", "D0063S"},
-                      {sequence_of(integer(0, 2)), "02 30", "D0062S: Value range constraint violated, value = 3; check element #2"}});
+                      {sequence_of(integer(0, 2)), "02 30",
+                       "D0062S: Value range constraint violated, value = 3; check element #2"}});
 }
 
 TEST(Lists, OfNothingAreCapped) {
@@ -168,26 +191,36 @@ TEST(Lists, NestOnlySoDeep) {
 
 class OpenTypes : public testing::Test {
 protected:
-    const Type id = integer().width(8).range(0, (int64_t{1} << 40) - 1).named("Id"), data = octets().named("Data");
+    const Type id = integer().width(8).range(0, (int64_t{1} << 40) - 1).named("Id"),
+               data = octets().named("Data");
     const std::shared_ptr<const ObjectSet> set =
         object_set(object_class({{"id", integer(0, 65535), unique}, {"type", type_field()}}),
                    {"{id 10, type Id}", "{id 38, type Data}"}, true);
     Type value() const { return open_type().selected_by({set, "type", "id", "id"}); }
     const Setting automatic{.flags = AUTOMATIC_ENCDEC, .otherPdus = {id, data}};
 
-    const Type element = sequence("Ie", {{"id", integer(0, 65535)}, {"criticality", enumerated({{"x", 0}, {"y", 1}, {"z", 2}})}, {"value", value()}});
+    const Type element = sequence("Ie", {{"id", integer(0, 65535)},
+                                         {"criticality", enumerated({{"x", 0}, {"y", 1}, {"z", 2}})},
+                                         {"value", value()}});
     const Type message = sequence("Message", {{"ies", sequence_of(element).size(0, 65535)}}).extensible();
-    const Type waiting = sequence("Waiting", {{"value", value().pointer(), optional}, {"id", integer(0, 65535)}});
+    const Type waiting =
+        sequence("Waiting", {{"value", value().pointer(), optional}, {"id", integer(0, 65535)}});
 };
 
 TEST_F(OpenTypes, AreCodedInPlace) {
-    const std::string value = "{ies {{id 10, criticality x, value Id : 1}, {id 38, criticality y, value Data : '7E00'H}}}";
-    expect_both_ways({{message, value, "00 00 02 00 0A 00 02 00 01 00 26 40 03 02 7E 00", "00 01 00 05 00 A0 00 00 00 00 20 04 C8 18 13 F0 00"},
-                      {element, "{id 39, criticality y, value '027E00'H}", "00 27 40 03 02 7E 00", "00 27 40 C0 9F 80 00"}},
+    const std::string value =
+        "{ies {{id 10, criticality x, value Id : 1}, {id 38, criticality y, value Data : '7E00'H}}}";
+    expect_both_ways({{message, value, "00 00 02 00 0A 00 02 00 01 00 26 40 03 02 7E 00",
+                       "00 01 00 05 00 A0 00 00 00 00 20 04 C8 18 13 F0 00"},
+                      {element, "{id 39, criticality y, value '027E00'H}", "00 27 40 03 02 7E 00",
+                       "00 27 40 C0 9F 80 00"}},
                      automatic);
-    expect_encodings({{message, value, "E0141E", {.otherPdus = {id, data}}},
-                      {element, "{id 10, criticality x, value Id : -1}", "E0062S: Value range constraint violated, value = -1; check field 'value' (type: Id)", automatic}});
-    expect_decodings({{element, "00 0A 00 00", "D0090E", automatic}, {element, "00 0A 00 03 00 01 00", "D0037E", automatic}});
+    expect_encodings(
+        {{message, value, "E0141E", {.otherPdus = {id, data}}},
+         {element, "{id 10, criticality x, value Id : -1}",
+          "E0062S: Value range constraint violated, value = -1; check field 'value' (type: Id)", automatic}});
+    expect_decodings({{element, "00 0A 00 00", "D0090E", automatic},
+                      {element, "00 0A 00 03 00 01 00", "D0037E", automatic}});
 
     PerWorld world(message, true, automatic);
     world.encode(message, value);
@@ -207,7 +240,9 @@ TEST_F(OpenTypes, ThatWaitAreFoundInAListThatGrew) {
 
 TEST_F(OpenTypes, AreSelectedByAdditionsToo) {
     const Type type = sequence("Later", {{"id", integer(0, 65535), addition}, {"value", value(), addition}});
-    expect_both_ways({{type, "{id 38, value Data : ''H}", "81 C0 02 00 26 02 01 00", "81 C0 80 09 80 80 40 00"}}, automatic);
+    expect_both_ways(
+        {{type, "{id 38, value Data : ''H}", "81 C0 02 00 26 02 01 00", "81 C0 80 09 80 80 40 00"}},
+        automatic);
 }
 
 TEST_F(OpenTypes, OfDroppedElementsLeaveNothing) {
@@ -221,15 +256,18 @@ TEST_F(OpenTypes, OfDroppedElementsLeaveNothing) {
 
     world->decodingFlags |= DEBUGPDU;
     const std::string trace = printed(world, [&] { world.decode(truncated, encoding); });
-    EXPECT_NE(trace.find("38\n" + repeated("  *SKIPPED*\n    <skipped>\n", 3) + "Data OCTET STRING"), std::string::npos) << trace;
+    EXPECT_NE(trace.find("38\n" + repeated("  *SKIPPED*\n    <skipped>\n", 3) + "Data OCTET STRING"),
+              std::string::npos)
+        << trace;
     EXPECT_TRUE(trace.ends_with("Total encoded length = 31.0\n")) << trace;
 }
 
 TEST(ContainedValues, KeepTheirPadBitsUnderAligned) {
-    expect_both_ways({{containing(boolean(), kNone, bits()), "CONTAINING TRUE", "08 80", "01 80"},
-                      {containing(null(), kNone, bits()), "CONTAINING NULL", "08 00", "01 00"},
-                      {containing(boolean(), ZEQ_PER_ALIGNED, bits()), "CONTAINING TRUE", "08 80"},
-                      {after_a_bit(containing(ia5())), R"({a TRUE, b CONTAINING "A"})", "80 02 01 41", "81 00 C1 00"}});
+    expect_both_ways(
+        {{containing(boolean(), kNone, bits()), "CONTAINING TRUE", "08 80", "01 80"},
+         {containing(null(), kNone, bits()), "CONTAINING NULL", "08 00", "01 00"},
+         {containing(boolean(), ZEQ_PER_ALIGNED, bits()), "CONTAINING TRUE", "08 80"},
+         {after_a_bit(containing(ia5())), R"({a TRUE, b CONTAINING "A"})", "80 02 01 41", "81 00 C1 00"}});
     expect_decodings({{containing(boolean()), "00", "D0260E"},
                       {containing(boolean()), "02 80 00", "CONTAINING TRUE"},
                       {containing(boolean()), "02 80 00", "D0355S", kStrict}});

@@ -27,7 +27,8 @@ TEST(Integers, TakeTheBitsOfTheirRange) {
     };
     for (const auto& [lower, upper, value, aligned, unaligned] : rows)
         for (const Type& form : {kLong, kLong.pointer(), kHuge})
-            expect_both_ways({{after_a_bit(form.range(lower, upper)), "{a TRUE, b " + value + "}", aligned, unaligned}});
+            expect_both_ways(
+                {{after_a_bit(form.range(lower, upper)), "{a TRUE, b " + value + "}", aligned, unaligned}});
 }
 
 TEST(Integers, WithoutBothBoundsHaveALength) {
@@ -39,8 +40,8 @@ TEST(Integers, WithoutBothBoundsHaveALength) {
                           {form.range(0, 7).extensible(), "7", "70"},
                           {form.range(0, 7).extensible(), "8", "80 01 08", "80 84 00"},
                           {form.range(0, 7).extensible(), "255", "80 02 00 FF", "81 00 7F 80"}});
-    expect_both_ways({{kUnsigned.range(0, 10).extensible(), "18446744073709551615", "80 09 00 FF FF FF FF FF FF FF FF",
-                       "84 80 7F FF FF FF FF FF FF FF 80"}});
+    expect_both_ways({{kUnsigned.range(0, 10).extensible(), "18446744073709551615",
+                       "80 09 00 FF FF FF FF FF FF FF FF", "84 80 7F FF FF FF FF FF FF FF 80"}});
 }
 
 TEST(Integers, OfTheRootMayHaveGaps) {
@@ -62,7 +63,8 @@ TEST(Integers, AreRefusedWhenMisencoded) {
                       {after_a_bit(integer(0, 7).width(1)), "{a TRUE, b -1}", "E0062S"},
                       {kHuge.range(0, 7), "8", "E0062S: Value range constraint violated, value = '0x08'"},
                       {integer().at_least(1), "0", "E0062S"}});
-    expect_decodings({{after_a_bit(integer(0, 5)), "F0", "D0062S: Value range constraint violated, value = 7; check field 'b'"},
+    expect_decodings({{after_a_bit(integer(0, 5)), "F0",
+                       "D0062S: Value range constraint violated, value = 7; check field 'b'"},
                       {kHuge.range(0, 5), "E0", "D0062S"},
                       {integer(), "02 FF FF", "D0037E"},
                       {integer(), "02 FF FF", "-1", kRelaxed},
@@ -83,7 +85,8 @@ TEST(Integers, AreRefusedWhenMisencoded) {
 }
 
 TEST(Integers, AHugeRangeHasItsOwnWidth) {
-    const std::string largest = "115792089237316195423570985008687907853269984665640564039457584007913129639935";
+    const std::string largest =
+        "115792089237316195423570985008687907853269984665640564039457584007913129639935";
     const std::string half = "57896044618658097711785492504343953926634992332820282019728792003956564819968";
     const Type type = kHuge.where(is::range(0, largest));
     for (const bool aligned : {true, false}) {
@@ -95,7 +98,8 @@ TEST(Integers, AHugeRangeHasItsOwnWidth) {
 }
 
 TEST(Enumerations, TravelAsIndexes) {
-    const Type sparse = enumerated({{"a", -5}, {"b", 0}, {"c", 9}}), open = enumerated({{"a", 0}, {"b", 1}}, {{"c", 2}});
+    const Type sparse = enumerated({{"a", -5}, {"b", 0}, {"c", 9}}),
+               open = enumerated({{"a", 0}, {"b", 1}}, {{"c", 2}});
     expect_both_ways({{after_a_bit(sparse), "{a TRUE, b c}", "C0"},
                       {after_a_bit(open), "{a TRUE, b b}", "A0"},
                       {after_a_bit(open), "{a TRUE, b c}", "C0 00"},
@@ -116,11 +120,12 @@ TEST(Enumerations, TravelAsIndexes) {
 }
 
 TEST(Reals, TravelAsCanonicalContents) {
-    expect_both_ways({{real(), "1", "03 80 00 01"},
-                      {real(), "-0.5", "03 C0 FF 01"},
-                      {real(), "0", "00"},
-                      {real().width(4), "PLUS-INFINITY", "01 40"},
-                      {after_a_bit(real(Store::Mixed)), "{a TRUE, b 1}", "80 03 80 00 01", "81 C0 00 00 80"}});
+    expect_both_ways(
+        {{real(), "1", "03 80 00 01"},
+         {real(), "-0.5", "03 C0 FF 01"},
+         {real(), "0", "00"},
+         {real().width(4), "PLUS-INFINITY", "01 40"},
+         {after_a_bit(real(Store::Mixed)), "{a TRUE, b 1}", "80 03 80 00 01", "81 C0 00 00 80"}});
     expect_encodings({{real(Store::Text), R"("1.50")", "07 03 31 35 2E 45 2D 31"},
                       {real(Store::Text), R"("1.50")", "05 02 31 2E 35 30", {.compatibility = 0x400}}});
     expect_decodings({{real(), "04 81 04 00 01", "D0099E"},

@@ -37,7 +37,8 @@ class PerWorld : public TestWorld {
 public:
     PerWorld(const Type& type, bool aligned, const Setting& setting = {})
         : TestWorld(with(type, setting.otherPdus), {.links = kPerLinks, .relaySafe = setting.relaySafe}) {
-        use(setting.canonical ? (aligned ? ZEQ_CPER : ZEQ_CUPER) : (aligned ? ZEQ_PER_ALIGNED : ZEQ_PER_UNALIGNED));
+        use(setting.canonical ? (aligned ? ZEQ_CPER : ZEQ_CUPER)
+                              : (aligned ? ZEQ_PER_ALIGNED : ZEQ_PER_UNALIGNED));
         (*this)->encodingFlags |= setting.flags;
         (*this)->decodingFlags |= setting.flags;
         (*this)->compatibilityFlags = setting.compatibility;
@@ -74,7 +75,8 @@ inline void expect_both_ways(const std::vector<Case>& cases, const Setting& sett
         for (const bool aligned : {true, false}) {
             SCOPED_TRACE(c.type.form() + " " + c.value + (aligned ? ", ALIGNED" : ", UNALIGNED"));
             PerWorld world(c.type, aligned, setting);
-            const std::string encoding = to_hex(hex(aligned || c.unaligned.empty() ? c.aligned : c.unaligned));
+            const std::string encoding =
+                to_hex(hex(aligned || c.unaligned.empty() ? c.aligned : c.unaligned));
             const std::string& decoded = c.decoded.empty() ? c.value : c.decoded;
             EXPECT_EQ(world.encode(c.type, c.value), encoding);
             world.expect_exact_room(c.type, c.value, hex(encoding));
@@ -97,7 +99,8 @@ struct Trial {
 };
 
 inline void expect_outcome(const PerWorld& world, const std::string& result, const Trial& trial) {
-    EXPECT_EQ(world.code() ? result.substr(0, std::max<size_t>(trial.outcome.size(), 6)) : result, trial.outcome)
+    EXPECT_EQ(world.code() ? result.substr(0, std::max<size_t>(trial.outcome.size(), 6)) : result,
+              trial.outcome)
         << trial.type.form() << " " << trial.input << " gives " << result;
 }
 

@@ -40,16 +40,21 @@ TEST(Strings, LongOnesTravelInFragments) {
         EXPECT_TRUE(world.decode(type, encoding) == value) << size;
     }
     const std::string misgrouped = "C1" + filled(16384) + "C1" + filled(16384) + "00";
-    expect_decodings({{type, misgrouped, "'" + filled(32768) + "'H"}, {type, misgrouped, "D0258E", kStrict},
-                      {type, "C5", "D0037E"}, {type, "C4 00", "D0081S"}});
+    expect_decodings({{type, misgrouped, "'" + filled(32768) + "'H"},
+                      {type, misgrouped, "D0258E", kStrict},
+                      {type, "C5", "D0037E"},
+                      {type, "C4 00", "D0081S"}});
 }
 
 TEST(Strings, OfAnyUnitKeepTheirPlaceAcrossFragments) {
     std::string letters, digits;
-    for (size_t i = 0; i < 16384 + 13; ++i) letters += static_cast<char>('a' + i % 23), digits += i % 3 ? '0' : '1';
-    const std::pair<Type, std::string> rows[] = {
-        {visible(), '"' + letters + '"'}, {printable(), '"' + letters + '"'}, {bmp(), '"' + letters + '"'},
-        {utf8(Store::Wide32), '"' + letters + '"'}, {bits(), "'" + digits + "'B"}};
+    for (size_t i = 0; i < 16384 + 13; ++i)
+        letters += static_cast<char>('a' + i % 23), digits += i % 3 ? '0' : '1';
+    const std::pair<Type, std::string> rows[] = {{visible(), '"' + letters + '"'},
+                                                 {printable(), '"' + letters + '"'},
+                                                 {bmp(), '"' + letters + '"'},
+                                                 {utf8(Store::Wide32), '"' + letters + '"'},
+                                                 {bits(), "'" + digits + "'B"}};
     for (const auto& [string, text] : rows)
         for (const bool aligned : {true, false}) {
             const Type type = after_a_bit(string);
@@ -61,13 +66,15 @@ TEST(Strings, OfAnyUnitKeepTheirPlaceAcrossFragments) {
 }
 
 TEST(Strings, OutsideOfTheRootHaveALengthOfTheirOwn) {
-    expect_both_ways({{octets().size(0, 3).extensible(), "'0102030405'H", "80 05 01 02 03 04 05", "82 80 81 01 82 02 80"},
-                      {octets(Store::Fixed).size(2).extensible(), "'0102'H", "00 81 00"},
-                      {numeric().size(2).extensible(), R"("123")", "80 03 23 40", "81 91 A0"},
-                      {ia5().extensible(), R"("A")", "00 01 41", "00 C1"},
-                      {utf8().size(1).extensible(), R"("AB")", "02 41 42"},
-                      {utf8(Store::Wide16).size(1).extensible(), R"("AB")", "02 41 42"}});
-    expect_both_ways({{numeric().size(2).extensible(), R"("123")", "80 03 31 32 33", "81 98 99 19 80"}}, {.compatibility = 0x1000});
+    expect_both_ways(
+        {{octets().size(0, 3).extensible(), "'0102030405'H", "80 05 01 02 03 04 05", "82 80 81 01 82 02 80"},
+         {octets(Store::Fixed).size(2).extensible(), "'0102'H", "00 81 00"},
+         {numeric().size(2).extensible(), R"("123")", "80 03 23 40", "81 91 A0"},
+         {ia5().extensible(), R"("A")", "00 01 41", "00 C1"},
+         {utf8().size(1).extensible(), R"("AB")", "02 41 42"},
+         {utf8(Store::Wide16).size(1).extensible(), R"("AB")", "02 41 42"}});
+    expect_both_ways({{numeric().size(2).extensible(), R"("123")", "80 03 31 32 33", "81 98 99 19 80"}},
+                     {.compatibility = 0x1000});
     expect_decodings({{octets().size(0, 3).extensible(), "80 01 01", "'01'H"},
                       {octets().size(0, 3).extensible(), "80 01 01", "D0063S", kStrict}});
 }
@@ -78,14 +85,16 @@ TEST(Strings, NeverExceedTheirSizeOrPlace) {
                       {octets().size(2, 3), "'01'H", "E0063S", kUnchecked},
                       {utf8().size(2), accents, "04 C3 A9 C3 A9"},
                       {utf8().size(1), accents, "E0063S"}});
-    expect_decodings({{octets().size(0, 2), "C0 01 02 03", "D0063S: Size constraint violated, length of value = 3"},
-                      {utf8().size(2), "04 C3 A9 C3 A9", accents},
-                      {utf8().size(1), "04 C3 A9 C3 A9", "D0063S"},
-                      {after_a_bit(utf8(Store::Inline).size(2)), "80 04 C3 A9 C3 A9", "D0063S"},
-                      {after_a_bit(octets(Store::Inline).size(0, 2).extensible()), "C0 03 01 02 03", "D0063S"},
-                      {after_a_bit(octets(Store::Fixed).size(2).extensible()), "C0 01 01", "D0063S"},
-                      {after_a_bit(any(Store::Inline).capacity(2)), "80 03 01 02 03", "D0027S"},
-                      {after_a_bit(utc_time(Store::Terminated).capacity(13)), "80 64" + repeated("31", 100), "D0063S", kUnchecked}});
+    expect_decodings(
+        {{octets().size(0, 2), "C0 01 02 03", "D0063S: Size constraint violated, length of value = 3"},
+         {utf8().size(2), "04 C3 A9 C3 A9", accents},
+         {utf8().size(1), "04 C3 A9 C3 A9", "D0063S"},
+         {after_a_bit(utf8(Store::Inline).size(2)), "80 04 C3 A9 C3 A9", "D0063S"},
+         {after_a_bit(octets(Store::Inline).size(0, 2).extensible()), "C0 03 01 02 03", "D0063S"},
+         {after_a_bit(octets(Store::Fixed).size(2).extensible()), "C0 01 01", "D0063S"},
+         {after_a_bit(any(Store::Inline).capacity(2)), "80 03 01 02 03", "D0027S"},
+         {after_a_bit(utc_time(Store::Terminated).capacity(13)), "80 64" + repeated("31", 100), "D0063S",
+          kUnchecked}});
 }
 
 TEST(NamedBits, EndWithAOneOrAtTheLeastSize) {
@@ -96,36 +105,51 @@ TEST(NamedBits, EndWithAOneOrAtTheLeastSize) {
                       {flags.size(4, 8), "'11'B", "00 C0", "18", "'1100'B"},
                       {flags.size(4, 8), "'1100000000'B", "00 C0", "18", "'1100'B"},
                       {gapped, "'00001'B", "60 08", "60 80", "'0000100'B"}});
-    expect_encodings({{flags, "'11000'B", "05 C0", {.compatibility = 0x20000}},
-                      {flags.size(1, 2), "'001'B", "E0063S"}});
-    expect_decodings({{flags, "03 C0", "'110'B"}, {flags, "03 C0", "D0037E", kShortest}, {gapped, "40 08", "D0037E", kShortest}});
+    expect_encodings(
+        {{flags, "'11000'B", "05 C0", {.compatibility = 0x20000}}, {flags.size(1, 2), "'001'B", "E0063S"}});
+    expect_decodings({{flags, "03 C0", "'110'B"},
+                      {flags, "03 C0", "D0037E", kShortest},
+                      {gapped, "40 08", "D0037E", kShortest}});
 }
 
 TEST(Characters, TravelAsCodesOrIndexes) {
     const Type capitals = printable().alphabet("ABCDEFGHIJKLMNOPQRSTUVWXYZ").size(2);
     const Type cyrillic = bmp().where(is::from_plane(0x400, "\x10\x11\x12")).size(2);
-    const Type scattered = bmp().where(is::from_ranges({{0x41, 0x41}, {0x100, 0x1FF}, {0x400, 0x42A}})).size(2);
-    expect_both_ways({{numeric().size(3), R"("123")", "23 40"},
-                      {capitals, R"("BZ")", "42 5A", "0E 40"},
-                      {ia5().alphabet("x").size(0, 3), R"("xxx")", "C0"},
-                      {visible().size(9), R"("~ ~ ~ ~ ~")", "7E 20 7E 20 7E 20 7E 20 7E", "FC 83 F2 0F C8 3F 20 FC"},
-                      {cyrillic, "\"\xD0\x92\xD0\x90\"", "80"},
-                      {scattered, "\"A\xD0\x80\"", "00 41 04 00", "00 40 40"},
-                      {universal().where(is::from_ranges({{0x41, 0x41}, {0x10FFFD, 0x10FFFD}})).size(1), "\"\xF4\x8F\xBF\xBD\"", "80"}});
-    expect_encodings({{numeric(), R"("12x")", "E0064S: Permitted alphabet constraint violated, bad character: 'x'", kUnchecked},
+    const Type scattered =
+        bmp().where(is::from_ranges({{0x41, 0x41}, {0x100, 0x1FF}, {0x400, 0x42A}})).size(2);
+    expect_both_ways(
+        {{numeric().size(3), R"("123")", "23 40"},
+         {capitals, R"("BZ")", "42 5A", "0E 40"},
+         {ia5().alphabet("x").size(0, 3), R"("xxx")", "C0"},
+         {visible().size(9), R"("~ ~ ~ ~ ~")", "7E 20 7E 20 7E 20 7E 20 7E", "FC 83 F2 0F C8 3F 20 FC"},
+         {cyrillic, "\"\xD0\x92\xD0\x90\"", "80"},
+         {scattered, "\"A\xD0\x80\"", "00 41 04 00", "00 40 40"},
+         {universal().where(is::from_ranges({{0x41, 0x41}, {0x10FFFD, 0x10FFFD}})).size(1),
+          "\"\xF4\x8F\xBF\xBD\"", "80"}});
+    expect_encodings({{numeric(), R"("12x")",
+                       "E0064S: Permitted alphabet constraint violated, bad character: 'x'", kUnchecked},
                       {visible(), "\"1234567\x7F\"", "E0064S"},
-                      {visible(), "\"\x1F" "2345678\"", "E0064S", {}, false},
-                      {ia5(), "\"1234\xC3\xA9" "78\"", "E0064S"},
+                      {visible(),
+                       "\"\x1F"
+                       "2345678\"",
+                       "E0064S",
+                       {},
+                       false},
+                      {ia5(),
+                       "\"1234\xC3\xA9"
+                       "78\"",
+                       "E0064S"},
                       {cyrillic, R"("AB")", "E0064S"},
                       {scattered, R"("AB")", "E0064S"}});
-    expect_decodings({{numeric().size(1), "B0", "D0064S: Permitted alphabet constraint violated, bad character: '?'"},
-                      {capitals, "42 61", "D0064S: Permitted alphabet constraint violated, bad character: 'a'"},
-                      {visible(), "08 31 32 33 34 35 36 37 FF", "D0064S"},
-                      {visible(), "08 FF FF FF FF FF FF FF", "D0064S", {}, false},
-                      {cyrillic, "C0", "D0064S"},
-                      {scattered, "00 41 00 42", "D0064S"},
-                      {scattered, "FF FF C0", "D0064S", {}, false},
-                      {ia5().alphabet("x"), repeated("C4", 1000) + "00", "D0063S", {}, false}});
+    expect_decodings(
+        {{numeric().size(1), "B0", "D0064S: Permitted alphabet constraint violated, bad character: '?'"},
+         {capitals, "42 61", "D0064S: Permitted alphabet constraint violated, bad character: 'a'"},
+         {visible(), "08 31 32 33 34 35 36 37 FF", "D0064S"},
+         {visible(), "08 FF FF FF FF FF FF FF", "D0064S", {}, false},
+         {cyrillic, "C0", "D0064S"},
+         {scattered, "00 41 00 42", "D0064S"},
+         {scattered, "FF FF C0", "D0064S", {}, false},
+         {ia5().alphabet("x"), repeated("C4", 1000) + "00", "D0063S", {}, false}});
 }
 
 TEST(Characters, FollowTheRulesOfTheirType) {
@@ -140,7 +164,8 @@ TEST(Characters, FollowTheRulesOfTheirType) {
 TEST(CompiledAlphabets, AreFlattenedInOrder) {
     constexpr uint32_t kRange = 1u << 30, kList = 2u << 30, kLeft = 1u << 25;
     // 'a' to 'c'; to the left 'A', to the right a list of three.
-    const uint32_t tree[] = {1, kRange | kLeft | 7, 'a', 'c', 0, 0, 'A', 4, kList | 5u << 26, 'x', 'y', 0x400, 0};
+    const uint32_t tree[] = {1, kRange | kLeft | 7, 'a', 'c', 0,     0, 'A',
+                             4, kList | 5u << 26,   'x', 'y', 0x400, 0};
     EXPECT_EQ(zeqMaxChar(tree), 0x400u);
     EXPECT_EQ(zeqCharByIndex(tree, 6), 0x400u);
     EXPECT_EQ(zeqIndexByChar(tree, 'y'), 5u);

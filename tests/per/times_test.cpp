@@ -21,12 +21,17 @@ Type time_of(unsigned kind) {
 
 TEST(UsefulTimes, AreSentInUtc) {
     const Type utc = utc_time(), general = generalized_time();
-    expect_encodings({{general, in_quotes("20240506070809.500+0100"), sent("20240506060809.5Z")},
-                      {general, in_quotes("20240506070809"), sent("20240506070809Z")},
-                      {utc_time(Store::Terminated).pointer(), in_quotes("2405060708Z"), sent("240506070800Z")},
-                      {utc, in_quotes("240506070800Z"), sent("2405060708Z"), {.compatibility = 0x04}},
-                      {utc, in_quotes("240506070800Z"), sent("240506070800Z"), {.compatibility = 0x04, .canonical = true}}});
-    expect_both_ways({{utc, in_quotes("240506070809Z"), "20 32 34 30 35 30 36 30 37 30 38 30 39 5A", "23 23 43 03 53 03 63 03 73 03 83 03 95 A0"}},
+    expect_encodings(
+        {{general, in_quotes("20240506070809.500+0100"), sent("20240506060809.5Z")},
+         {general, in_quotes("20240506070809"), sent("20240506070809Z")},
+         {utc_time(Store::Terminated).pointer(), in_quotes("2405060708Z"), sent("240506070800Z")},
+         {utc, in_quotes("240506070800Z"), sent("2405060708Z"), {.compatibility = 0x04}},
+         {utc,
+          in_quotes("240506070800Z"),
+          sent("240506070800Z"),
+          {.compatibility = 0x04, .canonical = true}}});
+    expect_both_ways({{utc, in_quotes("240506070809Z"), "20 32 34 30 35 30 36 30 37 30 38 30 39 5A",
+                       "23 23 43 03 53 03 63 03 73 03 83 03 95 A0"}},
                      {.compatibility = 0x01});
 }
 
@@ -43,36 +48,40 @@ TEST(UsefulTimes, AreReadInAnyFormUnlessStrict) {
 }
 
 TEST(Times, AreCutIntoFields) {
-    expect_both_ways({{time_of(7), in_quotes("2020-01-02"), "3C 02"},
-                      {time_of(7), in_quotes("2024-05-06"), "40 03 42 80", "40 D0 A0"},
-                      {time_of(3), in_quotes("2004"), "80 FF", "BF C0"},
-                      {time_of(3), in_quotes("2277"), "C0 02 08 E5", "C0 82 39 40"},
-                      {time_of(4), in_quotes("-0044"), "01 D4"},
-                      {time_of(9), in_quotes("2005-366"), "00 01 6D", "02 DA"},
-                      {time_of(20), in_quotes("10:30+05:30"), "53 D2 BA"},
-                      {time_of(20), in_quotes("10:30-05:00"), "53 CA 80", {}, in_quotes("10:30-05")},
-                      {time_of(24).fraction(4), in_quotes("10.1000"), "54 02 03 E8", "54 08 0F A0"},
-                      {time_of(37), in_quotes("P0Y2M"), "40 10", {}, in_quotes("P2M")},
-                      {time_of(37), in_quotes("P40D"), "10 80 01 28", "10 80 94 00"},
-                      {time_of(37), in_quotes("PT1.05S"), "03 02 40 00 05", "03 02 40 28"},
-                      {time_of(0), in_quotes("R5/P1D"), "BA 01 05 10 04", "BA 02 0A 20 08"},
-                      {time_of(0), in_quotes("10.05Z"), "60 01 01 50 00 05", "60 04 05 40 14"},
-                      {time_of(0), in_quotes("2020-01-02T10:00Z"), "81 8F 00 88 A0 00"},
-                      {time_of(35).time_parts(0, 17), in_quotes("10+01/12"), "50 2C 04", {}, in_quotes("10+01/12+01")}});
+    expect_both_ways(
+        {{time_of(7), in_quotes("2020-01-02"), "3C 02"},
+         {time_of(7), in_quotes("2024-05-06"), "40 03 42 80", "40 D0 A0"},
+         {time_of(3), in_quotes("2004"), "80 FF", "BF C0"},
+         {time_of(3), in_quotes("2277"), "C0 02 08 E5", "C0 82 39 40"},
+         {time_of(4), in_quotes("-0044"), "01 D4"},
+         {time_of(9), in_quotes("2005-366"), "00 01 6D", "02 DA"},
+         {time_of(20), in_quotes("10:30+05:30"), "53 D2 BA"},
+         {time_of(20), in_quotes("10:30-05:00"), "53 CA 80", {}, in_quotes("10:30-05")},
+         {time_of(24).fraction(4), in_quotes("10.1000"), "54 02 03 E8", "54 08 0F A0"},
+         {time_of(37), in_quotes("P0Y2M"), "40 10", {}, in_quotes("P2M")},
+         {time_of(37), in_quotes("P40D"), "10 80 01 28", "10 80 94 00"},
+         {time_of(37), in_quotes("PT1.05S"), "03 02 40 00 05", "03 02 40 28"},
+         {time_of(0), in_quotes("R5/P1D"), "BA 01 05 10 04", "BA 02 0A 20 08"},
+         {time_of(0), in_quotes("10.05Z"), "60 01 01 50 00 05", "60 04 05 40 14"},
+         {time_of(0), in_quotes("2020-01-02T10:00Z"), "81 8F 00 88 A0 00"},
+         {time_of(35).time_parts(0, 17), in_quotes("10+01/12"), "50 2C 04", {}, in_quotes("10+01/12+01")}});
 }
 
 TEST(Times, OfEveryKindComeBackUnderTheirOwnKindAndTheMixedOne) {
-    std::vector<std::string> texts = {"", "19C", "-123C", "1999", "+12345", "1999-12", "-0001-12", "1999-12-31", "+12345-12-31",
-                                      "1999-365", "+12345-001", "1999-W53", "+12345-W01", "1999-W53-7", "+12345-W01-1"};
+    std::vector<std::string> texts = {"",           "19C",      "-123C",      "1999",         "+12345",
+                                      "1999-12",    "-0001-12", "1999-12-31", "+12345-12-31", "1999-365",
+                                      "+12345-001", "1999-W53", "+12345-W01", "1999-W53-7",   "+12345-W01-1"};
     for (const std::string fraction : {"", ".250"})
         for (const std::string time : {"24", "23:59", "23:59:60"})
             for (const std::string zone : {"", "Z", "-15:59"}) texts.push_back(time + fraction + zone);
-    const std::string date = texts[7], time = texts[31], both = date + "T" + time, duration = "P1Y2M3DT4H5M0.5S";
+    const std::string date = texts[7], time = texts[31], both = date + "T" + time,
+                      duration = "P1Y2M3DT4H5M0.5S";
     texts.push_back(both);
     for (const std::string recurrence : {"", "R12/"})
-        for (const std::string& interval : {date + "/" + date, time + "/" + time, both + "/" + both, duration,
-                                            date + "/" + duration, time + "/" + duration, both + "/" + duration,
-                                            duration + "/" + date, duration + "/" + time, duration + "/" + both})
+        for (const std::string& interval :
+             {date + "/" + date, time + "/" + time, both + "/" + both, duration, date + "/" + duration,
+              time + "/" + duration, both + "/" + duration, duration + "/" + date, duration + "/" + time,
+              duration + "/" + both})
             texts.push_back(recurrence + interval);
 
     ASSERT_EQ(texts.size(), 54u);
