@@ -86,7 +86,7 @@ TEST(Annex, AllExamplesComeOutAndGoIn) {
 TEST(Annex, LackOfMemoryIsSurvived) {
     for (const bool aligned : {true, false}) {
         PerWorld world(kA3, aligned);
-        const std::string encoding = world.encode(kA3, john(", sex female"));  // the world keeps its plans
+        world.encode(kA3, john(", sex female"));  // the world keeps its plans
         expect_lack_of_memory_survived(world, kA3, john(", sex female"));
     }
 }

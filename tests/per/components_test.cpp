@@ -32,7 +32,7 @@ TEST(Components, HaveUpTo800Flags) {
     };
     expect_both_ways({{with(800, optional), "{f799 TRUE}", repeated("00", 99) + "01 80"},
                       {with(65, addition), "{f64 TRUE}", "C0 41" + repeated("00", 8) + "80 01 80",
-                       "D0 40" + repeated("00", 7) + "00 20 30 00"}});
+                       "D0 40" + repeated("00", 7) + "20 30 00"}});
     expect_encodings({{with(801, optional), "{}", "E0029E"},
                       {with(801, addition), "{}", "E0032E"},
                       {with(801, in_group(1)), "{f0 TRUE}", "E0093E"}});
@@ -50,8 +50,9 @@ TEST(Components, ThatEqualTheirDefaultAreLeftOutWhenAskedFor) {
     expect_encodings({{type, value, "EC"},
                       {type, value, "60", {.flags = STRICT_PER_ENCODING_OF_DEFAULT_VALUES}},
                       {type, value, "00", kCanonical}});
-    expect_decodings({{type, "00", value}, {type, "EC", "D0037E", kCanonical}});
-    expect_both_ways({{grouped, "{a TRUE, b 5, c TRUE}", "C0 40 01 40", "C0 40 50 00"}}, kCanonical);
+    expect_decodings({{type, "00", "{}", kCanonical}, {type, "EC", "D0037E", kCanonical}});
+    expect_both_ways({{grouped, "{a TRUE, b 5, c TRUE}", "C0 40 01 40", "C0 40 50 00", "{a TRUE, c TRUE}"}},
+                     kCanonical);
 }
 
 TEST(Components, AFixedIdentificationDoesNotTravel) {

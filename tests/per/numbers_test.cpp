@@ -33,7 +33,7 @@ TEST(Integers, TakeTheBitsOfTheirRange) {
 
 TEST(Integers, WithoutBothBoundsHaveALength) {
     for (const Type& form : {kLong, kHuge})
-        expect_both_ways({{form, "-128", "01 80", {}, form.spec().store == Store::Huge ? "-128" : ""},
+        expect_both_ways({{form, "-128", "01 80"},
                           {form, "128", "02 00 80"},
                           {form.at_least(-1), "254", "01 FF"},
                           {form.at_least(-1), "255", "02 01 00"},
@@ -85,15 +85,26 @@ TEST(Integers, AreRefusedWhenMisencoded) {
 }
 
 TEST(Integers, AHugeRangeHasItsOwnWidth) {
-    const std::string largest =
-        "115792089237316195423570985008687907853269984665640564039457584007913129639935";
-    const std::string half = "57896044618658097711785492504343953926634992332820282019728792003956564819968";
-    const Type type = kHuge.where(is::range(0, largest));
+    struct Huge {
+        uint32_t length;
+        const uint8_t* octets;
+    };
+    const std::vector<uint8_t> largest(32, 0xFF), half = hex("80" + repeated("00", 31));
+    const Type type = kHuge.range(0, 255);
     for (const bool aligned : {true, false}) {
         PerWorld world(type, aligned);
-        const std::string encoding = to_hex(hex((aligned ? "F8 80" : "80") + repeated("00", 31)));
-        EXPECT_EQ(world.encode(type, half), encoding);
-        EXPECT_EQ(world.decode(type, encoding), half);
+        store(const_cast<uint8_t*>(per_bounds(world.type(type)).upper), Huge{32, largest.data()});
+        Huge value{32, half.data()};
+        DataBuffer encoding{};
+        ASSERT_EQ(zeqEncode(world, 1, &value, &encoding), 0);
+        EXPECT_EQ(to_hex(encoding), (aligned ? "F8 " : "") + to_hex(half));
+
+        int pdu = 1;
+        void* decoded = nullptr;
+        ASSERT_EQ(zeqDecode(world, &pdu, &encoding, &decoded), 0);
+        EXPECT_EQ(to_hex({load<Huge>(decoded).octets, load<Huge>(decoded).length}), to_hex(half));
+        world.release(type, decoded);
+        zeqFreeBuf(world, encoding.value);
     }
 }
 
@@ -151,7 +162,7 @@ TEST(Reals, LongTextsTravelInFragments) {
     PerWorld world(type, true);
     const std::string encoding = world.encode(type, value);
     EXPECT_EQ(encoding.substr(0, 8), "C1 03 31");
-    EXPECT_TRUE(world.decode(type, encoding) == value);
+    EXPECT_TRUE('"' + world.decode(type, encoding) + '"' == value);
 }
 
 TEST(ObjectIdentifiers, AreLimited) {

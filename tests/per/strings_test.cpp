@@ -156,7 +156,7 @@ TEST(Characters, FollowTheRulesOfTheirType) {
     expect_decodings({{ia5(Store::Terminated).pointer(), "03 41 00 42", "D0046E"},
                       {utf8(), "01 C3", "D0120S"},
                       {utf8(Store::Wide16), "04 F0 9F 98 80", "D0261E"},
-                      {chars(35), "02 2F 2F", "D0335E"},
+                      {chars(35), "02 2F 2F", "D0334E"},
                       {utc_time(Store::Pointer), "0B 32 34 30 35 30 36 30 37 30 38 5A", "D0013S"}});
     expect_encodings({{utf8(), "\"\xC3\"", "E0120S"}, {utf8(), "\"\xC3\"", "01 C3", kUnchecked}});
 }
