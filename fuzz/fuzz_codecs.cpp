@@ -130,8 +130,8 @@ private:
         DataBuffer encoding{};
         if (zeqEncode(world_, pdu_, value, &encoding) == 0) return encoding;
         const Row row = world_.core().lastErrorRow;
-        if (!(flags_ & NOCONSTRAIN) && row != Row::BadOid && !std::ranges::count(kFromLaterVersions, row) &&
-            !std::ranges::count(kWithoutContents, row))
+        if (!(flags_ & NOCONSTRAIN) && row != Row::BadOid && row != Row::ObjectHandleFragmented &&
+            !std::ranges::count(kFromLaterVersions, row) && !std::ranges::count(kWithoutContents, row))
             fail("Can't encode what was decoded");
         return {};
     }
@@ -191,6 +191,9 @@ void write_seeds(const std::filesystem::path& folder) {
             world.use(kRules[rule].rules);
             const std::string encoding = world.encode(sample.type, sample.value);
             if (world.code()) throw std::invalid_argument(sample.value + ": " + encoding);
+            // A sample that is refused would lead the search nowhere.
+            if (kRules[rule].rules == ZEQ_BER && (world.decode(sample.type, encoding), world.code()))
+                throw std::invalid_argument(sample.value + ": " + world.message());
             const Header header{.rule = rule,
                                 .relaySafe = sample.relaySafe,
                                 .pdu = static_cast<uint16_t>(world.pdu(sample.type)),

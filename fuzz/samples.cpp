@@ -83,7 +83,7 @@ std::vector<Sample> records() {
                        {"number", integer().implicit(2, TagClass::Application), default_("51")},
                        {"roles", bits({{"a", 0}, {"b", 1}}).implicit(4), default_("{b}")},
                        {"spouse", name.pointer().tagged(2), optional},
-                       {"weight", real(), default_("70.5")},
+                       {"weight", real().implicit(5), default_("70.5")},
                        {"children", sequence_of(name, Store::Linked).implicit(3), default_("{}")}})
             .implicit(0, TagClass::Application);
     std::vector<Member> many;
@@ -150,7 +150,7 @@ std::vector<Sample> extensible_types() {
         {additions, "{a 1, x TRUE, " + unknown + "}", true},
         {between, "{a 1, b TRUE}"},
         {sequence("Marked", {{"a", integer()}}).extensible(), "{a 1}"},
-        {set("Bag", {{"i", integer()}, {"later", later}, {"any", any(), optional}}),
+        {set("Bag", {{"i", integer()}, {"later", later}, {"any", any().tagged(9), optional}}),
          "{i 1, later some : '41'H, any '0500'H}"},
         {sequence("Around", {{"before", integer()}, {"later", later}, {"after", boolean()}}),
          "{before 1, later some : '41'H, after TRUE}"},

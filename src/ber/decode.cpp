@@ -3,6 +3,7 @@
 
 #include "ber/decoder.h"
 #include "core/call.h"
+#include "core/restore.h"
 #include "qorvun/link.h"
 
 namespace qorvun {
@@ -65,17 +66,7 @@ void BerDecoder::decode_PDU() {
         type = find_type();
     }
 
-    const Target value = outermost(type, call_.value);
-    if (world_.mode.callFlags & IGNORE_PDU_TAG) {
-        copiedType_ = value.type;
-        // The form of another tag says nothing, either; strings may have both.
-        if (type.tags().size() == 1 && !can_be_segmented(type) && !header.extent.is(Form::Indefinite))
-            header.extent = Extent(header.extent.end, header.extent.tag(),
-                                   constructed_kind(type.kind()) ? Form::Constructed : Form::Primitive);
-        position_ = decode_value(value, start, header.contents, header.extent);
-    } else {
-        position_ = decode_whole(value, start, header);
-    }
+    position_ = decode_whole(outermost(type, call_.value), start, header);
     if (position_ == cutEnd_) too_short(position_, 1);
 }
 
@@ -90,12 +81,23 @@ BerDecoder::Target BerDecoder::outermost(const TypeRef& type, void** value) {
     return {held, reinterpret_cast<uint8_t*>(value)};
 }
 
-// A value of another PDU, or the outermost one.
-const uint8_t* BerDecoder::decode_whole(Target target, const uint8_t* start, Header header) {
-    const auto tags = type_of(target).tags();
-    if (!tags.empty() && tags[0] != header.extent.tag())
-        fail(world_, Row::PduTagMismatch, TagPair{header.extent.tag(), tags[0]});
-    return decode_value(target, start, header.contents, header.extent);
+// A value of another PDU, or the outermost one. Where the application has its tag ignored, a release takes
+// its octets for a copy.
+const uint8_t* BerDecoder::decode_whole(Target target, const uint8_t* start, Header header, bool isTagRead) {
+    const TypeRef type = type_of(target);
+    const auto tags = type.tags();
+    Extent& extent = header.extent;
+    const Restore copied(copiedType_);
+    if (world_.mode.callFlags & IGNORE_PDU_TAG) {
+        copiedType_ = target.type;
+        // The form of another tag says nothing, either; strings may have both.
+        if (!isTagRead && tags.size() == 1 && !can_be_segmented(type) && !extent.is(Form::Indefinite))
+            extent = Extent(extent.end, extent.tag(),
+                            constructed_kind(type.kind()) ? Form::Constructed : Form::Primitive);
+    } else if (!isTagRead && !tags.empty() && tags[0] != extent.tag()) {
+        fail(world_, Row::PduTagMismatch, TagPair{extent.tag(), tags[0]});
+    }
+    return decode_value(target, start, header.contents, extent);
 }
 
 }  // namespace qorvun

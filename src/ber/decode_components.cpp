@@ -18,7 +18,7 @@ const uint8_t* BerDecoder::decode_component(const ValueRef& parent, Frame& frame
     frame.enter(field, static_cast<unsigned>(&field - parent.type.fields().data()) + 1);
     if (removed(field)) {
         report(world_, Row::RemovedField);
-        return skip_type(header.contents, header.extent);
+        return skip_unknown(at, header);
     }
     if (can_be_absent(field) && field.presence >= 0)
         zeq_set_bit(parent.place, static_cast<unsigned>(field.presence), parent.type->fieldWidth);
@@ -30,7 +30,8 @@ const uint8_t* BerDecoder::decode_component(const ValueRef& parent, Frame& frame
 }
 
 // What no component accepts. The message names the one that is due.
-const uint8_t* BerDecoder::pass_unexpected(const TypeRef& type, Frame& frame, size_t next, Header header) {
+const uint8_t* BerDecoder::pass_unexpected(const TypeRef& type, Frame& frame, size_t next,
+                                           const uint8_t* start, Header header) {
     const auto fields = type.fields();
     const uint16_t tag = header.extent.tag();
     frame.child = nullptr;
@@ -48,15 +49,17 @@ const uint8_t* BerDecoder::pass_unexpected(const TypeRef& type, Frame& frame, si
     } else {
         report(world_, Row::TagNotRecognized, TagPair{tag, 0});
     }
-    return skip_type(header.contents, header.extent);
+    return skip_unknown(start, header);
 }
 
-// An extension that this version doesn't know. A relay-safe value keeps it.
+// An extension that this version doesn't know. A relay-safe value keeps it; strict decoding refuses it only
+// where a SEQUENCE would lose it.
 const uint8_t* BerDecoder::pass_extension(const ValueRef& value, RelayedExtensions*& kept,
                                           const uint8_t* start, Header header) {
-    const bool refuses = world_.mode.callFlags & OLD_STRICT_ENCODING_DECODING_RULES;
-    if (refuses) report(world_, Row::TagNotRecognized, TagPair{header.extent.tag(), 0});
-    const bool keeps = !refuses && relay_holder(value.type);
+    const bool keeps = relay_holder(value.type);
+    if (!keeps && value.type.kind() != Kind::Set &&
+        world_.mode.callFlags & OLD_STRICT_ENCODING_DECODING_RULES)
+        report(world_, Row::TagNotRecognized, TagPair{header.extent.tag(), 0});
     const uint8_t* const behind = skip_unknown(start, header, keeps);
     if (!keeps) return behind;
     if (!kept) kept = new_work<RelayedExtensions>(world_, world_, value);
@@ -124,7 +127,7 @@ const uint8_t* BerDecoder::decode_rest_of_seq(const ValueRef& value, Frame& fram
             next = fields.data() + index;
             if (found != Found::Component) {
                 at = found == Found::Extension ? pass_extension(value, kept, at, header)
-                                               : pass_unexpected(type, frame, first, header);
+                                               : pass_unexpected(type, frame, first, at, header);
                 continue;
             }
         }
@@ -167,7 +170,7 @@ const uint8_t* BerDecoder::decode_rest_of_set(const ValueRef& value, Frame& fram
             const auto [found, index] = find_any_component(world_, type, tag);
             if (found != Found::Component) {
                 at = found == Found::Extension ? pass_extension(value, kept, at, header)
-                                               : pass_unexpected(type, frame, fields.size(), header);
+                                               : pass_unexpected(type, frame, fields.size(), at, header);
                 unknownAdditions = true;
                 continue;
             }
@@ -180,7 +183,7 @@ const uint8_t* BerDecoder::decode_rest_of_set(const ValueRef& value, Frame& fram
         } else {
             frame.enter(field, static_cast<unsigned>(index + 1));
             report(world_, Row::FieldRepeated, index + 1);
-            at = skip_type(header.contents, header.extent);
+            at = skip_unknown(at, header);
         }
     }
     close_components(world_, frame, value, {.came = came, .unknownAdditions = unknownAdditions});
@@ -205,14 +208,14 @@ const uint8_t* BerDecoder::decode_choice(Target target, const uint8_t* at, Exten
     const uint8_t* const start = isTagged ? at : position_;
     const Header header = isTagged ? read_header(at, extent.end) : Header{at, extent};
     at = decode_alternative(value, frame, start, header);
-    return isTagged ? close_wrapper(at, extent) : at;
+    return isTagged ? close_wrapper(start, at, extent) : at;
 }
 
 const uint8_t* BerDecoder::decode_alternative(const ValueRef& choice, Frame& frame, const uint8_t* start,
                                               Header header) {
     const TypeRef& type = choice.type;
     const ComponentSearch search = find_any_component(world_, type, header.extent.tag());
-    if (search.found == Found::Nothing) return pass_unexpected(type, frame, type->count, header);
+    if (search.found == Found::Nothing) return pass_unexpected(type, frame, type->count, start, header);
     if (search.found == Found::Extension) return pass_unknown_alternative(choice, start, header);
 
     const FieldRecord& field = type.fields()[search.index];
@@ -220,7 +223,7 @@ const uint8_t* BerDecoder::decode_alternative(const ValueRef& choice, Frame& fra
     frame.enter(field, number);
     if (removed(field)) {
         report(world_, Row::RemovedField);
-        return skip_type(header.contents, header.extent);
+        return skip_unknown(start, header);
     }
     zeq_set_uint(world_, choice.place, type->fieldWidth, number);
     const TypeRef chosen = schema_.type(field.type);
@@ -296,7 +299,7 @@ const uint8_t* BerDecoder::decode_elements(Target target, const uint8_t* at, Ext
         frame.number = static_cast<int64_t>(++came);
         if (!tags.empty() && tags[0] != header.extent.tag()) {
             if (header.extent.tag()) report(world_, Row::TagMismatch, TagPair{header.extent.tag(), tags[0]});
-            at = skip_type(header.contents, header.extent);
+            at = skip_unknown(at, header);
         } else if (kept == limit) {
             at = skip_unknown(at, header);
         } else {

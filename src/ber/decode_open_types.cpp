@@ -30,7 +30,7 @@ const uint8_t* BerDecoder::skip_type(const uint8_t* at, const Extent& extent) {
 }
 
 const uint8_t* BerDecoder::skip_unknown(const uint8_t* start, Header header, bool isKept) {
-    if (world_.mode.tracing && !isKept) trace_skipped(start);
+    if (world_.mode.tracing && !isKept && header.extent.tag()) trace_skipped(start);
     const uint8_t* const behind = skip_type(header.contents, header.extent);
     if (world_.mode.tracing && isKept) trace_kept({start, behind});
     return behind;
@@ -68,8 +68,9 @@ BerDecoder::Joined BerDecoder::whole_encoding(const TypeRef& type, const uint8_t
 }
 
 const uint8_t* BerDecoder::close_open_type(const uint8_t* at, const Extent& extent) {
-    if (has_more(at, extent)) report(world_, Row::NotASingleType);
-    for (Header more; (more = read_next(at, extent)).contents;) at = skip_type(more.contents, more.extent);
+    const uint8_t* const end = at;
+    for (Header more; (more = read_next(at, extent)).contents; at = skip_unknown(at, more))
+        if (at == end) report(world_, Row::NotASingleType);
     return close_level(at, extent);
 }
 
@@ -82,7 +83,7 @@ const uint8_t* BerDecoder::decode_any(Target target, const uint8_t* at, Extent e
     if (encoding.contents.empty() && world_.mode.callFlags & OLD_STRICT_ENCODING_DECODING_RULES)
         report(world_, Row::AnyEmpty);
     if (linked(slot.type.record()))
-        store_in_nodes(slot, encoding.contents);
+        store_in_nodes(slot, {{StringView(encoding.contents.data(), encoding.contents.size(), 1)}});
     else
         store_octets(slot, encoding.contents);
     return encoding.behind;
@@ -111,12 +112,13 @@ const uint8_t* BerDecoder::decode_opened(const ValueRef& openType, int pdunum, F
     frame.number = pdunum;
 
     const Held held = find_held(type, at, extent);
-    if (!held.header.contents) fail(world_, Row::OpenTypeEmpty);
+    if (!held.header.contents) {
+        report(world_, Row::OpenTypeEmpty);
+        return close_level(at, extent);
+    }
     void* decoded = nullptr;
-    const Target target = outermost(contained, &decoded);
-    at = is_fixed_open_type(type.kind())
-             ? decode_value(target, held.start, held.header.contents, held.header.extent)
-             : decode_whole(target, held.start, held.header);
+    at = decode_whole(outermost(contained, &decoded), held.start, held.header,
+                      is_fixed_open_type(type.kind()));
     if (held.isWrapped) at = close_open_type(at, extent);
     store_decoded(world_, openType, pdunum, decoded);
     return at;

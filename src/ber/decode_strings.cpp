@@ -32,18 +32,26 @@ void store_string(uint8_t* place, const StringView& string, uint64_t size) {
     if (size > octets) memset(place + octets, 0, size - octets);
 }
 
-uint16_t segment_tag(const TypeRef& type) {
-    return type.family() == Family::BitString ? kBitStringTag : kOctetStringTag;
+// The characters of a UTF-8 text that isn't checked, as long as they have the form of one.
+uint64_t count_convertible(World& world, std::span<const uint8_t> text) {
+    uint64_t count = 0;
+    for (; !text.empty(); ++count) {
+        const unsigned size = getUTF8CharAsUINT32(text).length;
+        if (size == 0) fail(world, Row::BadUtf8);
+        text = text.subspan(size);
+    }
+    return count;
 }
 
 }  // namespace
 
 // ---- segments ---------------------------------------------------------------------------------------------
 
-Header BerDecoder::read_segment(const uint8_t* at, const uint8_t* limit, uint16_t tag, size_t depth) {
+Header BerDecoder::read_segment(const TypeRef& type, const uint8_t* at, const uint8_t* limit, size_t depth) {
+    const uint16_t tag = type.family() == Family::BitString ? kBitStringTag : kOctetStringTag;
     const Header segment = read_header(at, limit);
     if (segment.extent.tag() != tag) report(world_, Row::TagMismatch, TagPair{segment.extent.tag(), tag});
-    if (world_.mode.tracing) trace_segment(at, segment, depth);
+    if (world_.mode.tracing) trace_segment(type, at, segment, depth);
     const bool isNested = !segment.extent.is(Form::Primitive);
     if (isNested && world_.constructedLimit && depth >= world_.constructedLimit)
         fail(world_, Row::StringNestingExceeded);
@@ -54,8 +62,7 @@ Header BerDecoder::read_segment(const uint8_t* at, const uint8_t* limit, uint16_
 // around the current one wait in work memory, so that no nesting is too deep for the stack.
 BerDecoder::Joined BerDecoder::join_segments(const TypeRef& type, const uint8_t* at, Extent extent,
                                              size_t depth) {
-    const uint16_t tag = segment_tag(type);
-    const bool isBits = tag == kBitStringTag;
+    const bool isBits = type.family() == Family::BitString;
     const bool mayHoldNothing = world_.mode.relaxed || extent.is(Form::Indefinite) || at == extent.end;
     WorkVec<uint8_t> joined(world_, 64);
     WorkVec<Extent> outer(world_);
@@ -68,7 +75,7 @@ BerDecoder::Joined BerDecoder::join_segments(const TypeRef& type, const uint8_t*
             outer.pop_back();
             continue;
         }
-        const Header segment = read_segment(at, extent.end, tag, depth + outer.size() + 1);
+        const Header segment = read_segment(type, at, extent.end, depth + outer.size() + 1);
         at = segment.contents;
         if (!segment.extent.is(Form::Primitive)) {
             outer.push_back(extent);
@@ -79,7 +86,7 @@ BerDecoder::Joined BerDecoder::join_segments(const TypeRef& type, const uint8_t*
         at = segment.extent.end;
         if (isBits && !octets.empty()) {
             if (joined[0]) report(world_, Row::FirstOctetNotZero);  // only the last may have unused bits
-            joined[0] = octets[0];
+            joined[0] = static_cast<uint8_t>(-bits_of(octets).count % 8);
             octets = octets.subspan(1);
         }
         joined.append(octets.data(), octets.size());
@@ -91,7 +98,8 @@ BerDecoder::Joined BerDecoder::join_segments(const TypeRef& type, const uint8_t*
 BerDecoder::Joined BerDecoder::join_string(const TypeRef& type, const uint8_t* at, const Extent& extent) {
     if (type.family() == Family::EncodedOid) fail(world_, Row::OidNotPrimitive);
     if (!can_be_segmented(type)) fail(world_, Row::PrimitiveExpected);
-    if (octets_in_input(world_, type)) fail(world_, Row::ObjectHandleFragmented);
+    if (&type.record() != copiedType_ && octets_in_input(world_, type))
+        fail(world_, Row::ObjectHandleFragmented);
     return join_segments(type, at, extent);
 }
 
@@ -196,7 +204,8 @@ void BerDecoder::decode_wide_characters(Target target, Octets contents) {
     const bool isUtf8 = slot.type->universalTag == kUtf8String;
     if (!isUtf8 && contents.size() % width)
         return report(world_, Row::LengthNotWholeCharacters, contents.size());
-    uint64_t count = isUtf8 ? count_utf8(world_, contents) : contents.size() / width;
+    uint64_t count = contents.size() / width;
+    if (isUtf8) count = checking_ ? count_utf8(world_, contents) : count_convertible(world_, contents);
     const uint64_t limit = limit_of(slot);
     if (count > limit) {
         if (!extensible(slot.type.record())) return report(world_, Row::SizeViolated, count);
@@ -273,9 +282,11 @@ StringView BerDecoder::bits_of(Octets contents) {
 }
 
 void BerDecoder::decode_bits(Target target, Octets contents) {
-    const ValueSlot slot = slot_of(target);
+    store_bits(slot_of(target), bits_of(contents));
+}
+
+void BerDecoder::store_bits(const ValueSlot& slot, StringView bits) {
     const bool isNamed = has_named_bits(slot.type.record());
-    StringView bits = bits_of(contents);
     const uint64_t limit = limit_of(slot, isNamed);
     if (bits.count > limit) [[unlikely]] {
         // Of named bits, and where there is one size only, zeros at the end mean nothing.
@@ -295,78 +306,75 @@ void BerDecoder::decode_bits(Target target, Octets contents) {
 // ---- strings held in segments -----------------------------------------------------------------------------
 
 // Each node holds a segment as it came; one that exceeds the largest block is spread over several.
-class BerDecoder::SegmentNodes {
-public:
-    SegmentNodes(BerDecoder& decoder, const ValueSlot& slot)
-        : decoder_(decoder),
-          sink_(decoder.world_, slot),
-          unit_(slot.type.traits().unit),
-          isTerminated_(traits_of(slot.type.traits().segment).storage == Storage::Terminated) {
-        const uint64_t block = decoder.world_.record->blockSize;
-        const uint64_t overhead = slot.type->dataOffset + 1u;
-        if (block) largest_ = block > overhead ? block - overhead : 1;
-    }
-
-    void add(Octets contents) {
-        World& world = decoder_.world_;
-        if (unit_ == 0 && total % 8) report(world, Row::FirstOctetNotZero);
-        if (isTerminated_ && memchr(contents.data(), 0, contents.size())) report(world, Row::EmbeddedNull);
-        StringView rest =
-            unit_ ? StringView(contents.data(), contents.size(), unit_) : decoder_.bits_of(contents);
-        total += rest.count;
+void BerDecoder::store_in_nodes(const ValueSlot& slot, std::span<const StringView> segments) {
+    const uint64_t block = world_.record->blockSize, overhead = slot.type->dataOffset + 1u;
+    const uint64_t largest = !block ? UINT64_MAX / 8 : block > overhead ? block - overhead : 1;
+    StringSink sink(world_, slot);
+    for (StringView rest : segments) {
         do {
-            const uint64_t octets = std::min(rest.octet_count(), largest_);
-            const StringView piece(rest.octets(), unit_ ? octets : std::min(rest.count, 8 * octets), unit_);
-            store_string(sink_.add(piece.count), piece, octets);
-            rest = StringView(rest.octets() + octets, rest.count - piece.count, unit_);
+            const uint64_t octets = std::min(rest.octet_count(), largest);
+            const StringView piece(rest.octets(), rest.unit ? octets : std::min(rest.count, 8 * octets),
+                                   rest.unit);
+            store_string(sink.add(piece.count), piece, octets);
+            rest = StringView(rest.octets() + octets, rest.count - piece.count, rest.unit);
         } while (rest.count > 0);
     }
+}
 
-    uint64_t total = 0;  // octets or bits
-
-private:
-    BerDecoder& decoder_;
-    StringSink sink_;
-    uint8_t unit_;
-    bool isTerminated_;
-    uint64_t largest_ = UINT64_MAX / 8;
-};
-
-void BerDecoder::store_in_nodes(const ValueSlot& slot, Octets octets) {
-    SegmentNodes(*this, slot).add(octets);
+// One for each that stands directly in the value, and at least one.
+const uint8_t* BerDecoder::read_segments(const TypeRef& type, const uint8_t* at, Extent extent,
+                                         WorkVec<StringView>& segments) {
+    const bool isBits = type.family() == Family::BitString;
+    const bool isTerminated = traits_of(type.traits().segment).storage == Storage::Terminated;
+    const auto add = [&](Octets contents) {
+        if (isBits && !segments.empty() && segments.back().count % 8) report(world_, Row::FirstOctetNotZero);
+        if (isTerminated && memchr(contents.data(), 0, contents.size())) report(world_, Row::EmbeddedNull);
+        segments.push_back(isBits ? bits_of(contents) : StringView(contents.data(), contents.size(), 1));
+    };
+    if (extent.is(Form::Primitive)) {
+        add({at, extent.end});
+        return extent.end;
+    }
+    if (!can_be_segmented(type)) fail(world_, Row::PrimitiveExpected);
+    while (has_more(at, extent)) {
+        const Header segment = read_segment(type, at, extent.end, 1);
+        const Joined joined = segment.extent.is(Form::Primitive)
+                                  ? Joined{{segment.contents, segment.extent.end}, segment.extent.end}
+                                  : join_segments(type, segment.contents, segment.extent, 1);
+        add(joined.contents);
+        at = joined.behind;
+    }
+    if (segments.empty()) add({at, at});
+    return close_level(at, extent);
 }
 
 const uint8_t* BerDecoder::decode_segmented(Target target, const uint8_t* at, Extent extent) {
     const ValueSlot slot = slot_of(target);
     Frame frame(world_, &slot.type.record());
     const TypeRef& type = slot.type;
-    SegmentNodes nodes(*this, slot);
-    const bool isChecked = checking_ && type.family() == Family::CharString && is_checked(type->universalTag);
-    WorkVec<uint8_t> text(world_);  // a character may begin in one segment and end in the next
-    const auto add = [&](Octets contents) {
-        nodes.add(contents);
-        if (isChecked) text.append(contents.data(), contents.size());
-    };
     trace(type, at, extent);
-    if (extent.is(Form::Primitive)) {
-        add({at, extent.end});
-        at = extent.end;
-    } else {
-        if (!can_be_segmented(type)) fail(world_, Row::PrimitiveExpected);
-        bool isEmpty = true;
-        for (; has_more(at, extent); isEmpty = false) {
-            const Header segment = read_segment(at, extent.end, segment_tag(type), 1);
-            const Joined joined = segment.extent.is(Form::Primitive)
-                                      ? Joined{{segment.contents, segment.extent.end}, segment.extent.end}
-                                      : join_segments(type, segment.contents, segment.extent, 1);
-            add(joined.contents);
-            at = joined.behind;
-        }
-        if (isEmpty) nodes.add({at, at});
-        at = close_level(at, extent);
-    }
-    if (isChecked) check_decoded_text(world_, type, text);
-    if (nodes.total > limit_of(slot)) report(world_, Row::SizeViolated, nodes.total);
+    WorkVec<StringView> segments(world_, 1);
+    at = read_segments(type, at, extent, segments);
+
+    uint64_t total = 0;
+    for (const StringView& segment : segments) total += segment.count;
+    const auto in_one_piece = [&] {
+        WorkVec<uint8_t> octets(world_, 1);
+        for (const StringView& segment : segments) octets.append(segment.octets(), segment.octet_count());
+        return Octets(octets.data(), octets.size());
+    };
+    // A character may begin in one segment and end in the next.
+    if (checking_ && type.family() == Family::CharString && is_checked(type->universalTag))
+        check_decoded_text(world_, type, in_one_piece());
+
+    const bool isNamed = type.family() == Family::BitString && has_named_bits(type.record());
+    const bool isTooLong = total > limit_of(slot, isNamed);
+    if (isNamed && (isTooLong || total < least_size(type)))
+        store_bits(slot, {in_one_piece().data(), total, 0});
+    else if (isTooLong)
+        report(world_, Row::SizeViolated, total);
+    else
+        store_in_nodes(slot, segments);
     return at;
 }
 
@@ -379,13 +387,18 @@ const uint8_t* BerDecoder::decode_contained(Target target, const uint8_t* at, Ex
     const ContainedRef contained(value);
     const TypeRef& type = contained.string().type;
     trace(type, at, extent);
-    const Joined string =
-        extent.is(Form::Primitive) ? Joined{{at, extent.end}, extent.end} : join_string(type, at, extent);
+    const bool decodes = decodes_contained(world_, contained);
+    const Joined string = extent.is(Form::Primitive) ? Joined{{at, extent.end}, extent.end}
+                          : decodes                  ? join_segments(type, at, extent)
+                                                     : join_string(type, at, extent);
     const bool isBits = type.family() == Family::BitString;
-    if (decodes_contained(world_, contained)) {
+    if (decodes) {
         const Octets octets = string.contents;
         const StringView view = isBits ? bits_of(octets) : StringView(octets.data(), octets.size(), 1);
-        zeqDecodeContainedType(world_, value, view, trace_level());
+        if (view.count > size_limit(contained.string(), checking_))
+            report(world_, Row::SizeViolated, view.count);
+        else
+            zeqDecodeContainedType(world_, value, view, trace_level());
     } else {
         const Target place{&type.record(), contained.string().place};
         isBits ? decode_bits(place, string.contents) : decode_octets(place, string.contents);

@@ -3,6 +3,7 @@
 // Decoding keeps nothing for them: names and numbers stand in the path that messages have, identifiers and
 // lengths in the input, and the text of a simple value follows from its contents octets.
 #include "ber/decoder.h"
+#include "ber/trace_line.h"
 #include "codec/contents_octets.h"
 #include "core/memory/release.h"
 #include "core/memory/work_text.h"
@@ -80,14 +81,15 @@ void BerDecoder::trace_encoding(const TypeRef& type, const uint8_t* at, Octets e
     output_value(at, text, isWrapped && !encoding.empty() ? encoding.data() : nullptr);
 }
 
-void BerDecoder::trace_segment(const uint8_t* start, const Header& segment, size_t depth) {
+void BerDecoder::trace_segment(const TypeRef& type, const uint8_t* start, const Header& segment,
+                               size_t depth) {
     const TraceLevel level = read_level(start);
     const Octets octets(segment.contents, segment.extent.end);
     output_line(world_,
                 {.fieldKind = TraceFieldKind::Segment,
                  .nestedLevel = trace_level() + static_cast<unsigned>(depth) - 1,
                  .levels = {&level, 1},
-                 .text = segment.extent.is(Form::Primitive) ? trace_octets(world_, octets) : nullptr});
+                 .text = segment.extent.is(Form::Primitive) ? segment_text(world_, type, octets) : nullptr});
 }
 
 void BerDecoder::trace_skipped(const uint8_t* start) {
@@ -123,13 +125,20 @@ void BerDecoder::trace_end_of_contents(size_t level) {
 
 // An extensible string keeps what it has place for.
 const char* BerDecoder::text_in_place(const TypeRef& type, Octets contents, uint64_t limit) {
-    const bool isString = type.family() == Family::OctetString || type.family() == Family::CharString;
-    if (!isString || type.traits().unit > 1 || !extensible(type.record()) || contents.size() <= limit)
+    const bool isBits = type.family() == Family::BitString;
+    const bool isString =
+        isBits || type.family() == Family::OctetString || type.family() == Family::CharString;
+    const Octets octets = contents.subspan(isBits && !contents.empty());
+    const uint64_t kept = octet_count_of(limit, !isBits);
+    const bool isCut = extensible(type.record()) || (isBits && has_named_bits(type.record()));
+    if (!isString || type.traits().unit > 1 || !isCut || octets.size() <= kept)
         return text_of(type, contents);
     WorkText text(world_);
-    const size_t left = contents.size() - limit;
-    text.print("%s  <%zu element%s skipped>", text_of(type, contents.first(limit)), left,
-               left == 1 ? " is" : "s are");
+    const size_t left = octets.size() - kept;
+    text.print(
+        "%s  <%zu element%s skipped>",
+        isBits ? trace_bits(world_, octets.first(kept), -limit % 8) : text_of(type, octets.first(kept)), left,
+        left == 1 ? " is" : "s are");
     return text.c_str();
 }
 
@@ -152,11 +161,12 @@ const char* BerDecoder::text_of(const TypeRef& type, Octets contents) {
     switch (type.family()) {
         case Family::Integer:
         case Family::Enumerated: {
+            const bool isUnsigned =
+                type.kind() == Kind::UnsignedInteger || type.kind() == Kind::UnsignedEnumerated;
+            if (isUnsigned && contents.size() == 9 && contents[0] == 0) contents = contents.subspan(1);
             if (contents.empty() || contents.size() > 8) break;
             const uint64_t number = left_aligned(contents);
             const auto unused = static_cast<unsigned>(64 - 8 * contents.size());
-            const bool isUnsigned =
-                type.kind() == Kind::UnsignedInteger || type.kind() == Kind::UnsignedEnumerated;
             return isUnsigned ? trace_number(world_, number >> unused)
                               : trace_number(world_, static_cast<int64_t>(number) >> unused);
         }
@@ -170,6 +180,7 @@ const char* BerDecoder::text_of(const TypeRef& type, Octets contents) {
             if (contents.empty()) break;
             return trace_bits(world_, contents.subspan(1), contents[0]);
         case Family::Arcs:
+            return trace_encoded_arcs(world_, contents);
         case Family::EncodedOid:
             return trace_encoded_oid(world_, contents, type.kind() == Kind::RelativeOidEncoded);
         case Family::CharString:

@@ -110,10 +110,11 @@ const uint8_t* BerDecoder::decode_tagged(Target target, size_t tag, const uint8_
     if (tag >= tags.size() || (is_fixed_open_type(type.kind()) && tag >= wrappers_of(type)))
         return decode_contents(target, at, extent);
     const Header inner = read_wrapped(type, tags[tag], at, extent);
-    at = inner.extent.tag() == tags[tag] ? decode_tagged(target, tag + 1, inner.contents, inner.extent)
-                                         : skip_type(inner.contents, inner.extent);
+    const uint8_t* const behind = inner.extent.tag() == tags[tag]
+                                      ? decode_tagged(target, tag + 1, inner.contents, inner.extent)
+                                      : skip_unknown(at, inner);
     const Frame frame(world_, target.type);
-    return close_wrapper(at, extent, tag - 1);
+    return close_wrapper(at, behind, extent, tag - 1);
 }
 
 Header BerDecoder::read_wrapped(const TypeRef& type, uint16_t tag, const uint8_t* at, const Extent& extent) {
@@ -124,12 +125,16 @@ Header BerDecoder::read_wrapped(const TypeRef& type, uint16_t tag, const uint8_t
     return inner;
 }
 
-const uint8_t* BerDecoder::close_wrapper(const uint8_t* at, const Extent& extent, size_t level) {
+const uint8_t* BerDecoder::close_wrapper(const uint8_t* contents, const uint8_t* at, const Extent& extent,
+                                         size_t level) {
     if (!extent.is(Form::Indefinite)) {
-        if (at != extent.end || at == cutEnd_) fail(world_, Row::InconsistentLengths);
+        // However the input may go on, no second value belongs here.
+        if (at != extent.end || contents == cutContents_) fail(world_, Row::InconsistentLengths);
+        if (at == cutEnd_) too_short(at, 1);
         return at;
     }
     if (at == extent.end) too_short(at, 1);
+    if (at + 1 == extent.end && *at == 0) too_short(at, 2);
     if (!at_end_of_contents(at, extent.end)) fail(world_, Row::EocExpected);
     return close_level(at, extent, level);
 }

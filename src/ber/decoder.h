@@ -54,7 +54,7 @@ private:
 
     bool tag_tells_pdu() const;
     TypeRef find_type();
-    const uint8_t* decode_whole(Target target, const uint8_t* start, Header header);
+    const uint8_t* decode_whole(Target target, const uint8_t* start, Header header, bool isTagRead = false);
 
     // A value whose first identifier, at `start`, has been read. Its type has `tags` of them.
     const uint8_t* decode_value(Target target, size_t tags, const uint8_t* start, const uint8_t* at,
@@ -83,7 +83,8 @@ private:
         return at + 2;
     }
     // The same for a level that holds one value only, which has been read.
-    const uint8_t* close_wrapper(const uint8_t* at, const Extent& extent, size_t level = 0);
+    const uint8_t* close_wrapper(const uint8_t* contents, const uint8_t* at, const Extent& extent,
+                                 size_t level = 0);
     const uint8_t* close_open_type(const uint8_t* at, const Extent& extent);
     const uint8_t* skip_type(const uint8_t* at, const Extent& extent);
     const uint8_t* skip_unknown(const uint8_t* start, Header header, bool isKept = false);
@@ -133,6 +134,7 @@ private:
     static Utf8Character wide_character(const TypeRef& type, Octets text);
     bool holds_nul(Octets text) const;
     StringView bits_of(Octets contents);
+    void store_bits(const ValueSlot& slot, StringView bits);
 
     // How many units a value may hold; `always`: even when constraints aren't checked.
     uint64_t limit_of(const ValueSlot& slot, bool always = false) const {
@@ -158,10 +160,11 @@ private:
     Joined traced_contents(Target target, const uint8_t* at, Extent extent);
     Joined join_string(const TypeRef& type, const uint8_t* at, const Extent& extent);
     Joined join_segments(const TypeRef& type, const uint8_t* at, Extent extent, size_t depth = 0);
-    Header read_segment(const uint8_t* at, const uint8_t* limit, uint16_t tag, size_t depth);
+    Header read_segment(const TypeRef& type, const uint8_t* at, const uint8_t* limit, size_t depth);
 
-    class SegmentNodes;
-    void store_in_nodes(const ValueSlot& slot, Octets octets);
+    const uint8_t* read_segments(const TypeRef& type, const uint8_t* at, Extent extent,
+                                 WorkVec<StringView>& segments);
+    void store_in_nodes(const ValueSlot& slot, std::span<const StringView> segments);
     const uint8_t* decode_segmented(Target target, const uint8_t* at, Extent extent);
     const uint8_t* decode_contained(Target target, const uint8_t* at, Extent extent);
 
@@ -174,7 +177,8 @@ private:
                                       const uint8_t* at, const Extent& extent);
     const uint8_t* decode_rest_of_set(const ValueRef& value, Frame& frame, const FieldRecord* next,
                                       const uint8_t* at, const Extent& extent);
-    const uint8_t* pass_unexpected(const TypeRef& type, Frame& frame, size_t next, Header header);
+    const uint8_t* pass_unexpected(const TypeRef& type, Frame& frame, size_t next, const uint8_t* start,
+                                   Header header);
     const uint8_t* pass_extension(const ValueRef& value, RelayedExtensions*& kept, const uint8_t* start,
                                   Header header);
 
@@ -215,7 +219,7 @@ private:
     unsigned trace_level() const;  // of the lines of what the value holds
     void trace_value(const TypeRef& type, const uint8_t* at, const Extent& extent, uint64_t limit = kNone);
     void trace_encoding(const TypeRef& type, const uint8_t* at, Octets encoding, bool isWrapped);
-    void trace_segment(const uint8_t* start, const Header& segment, size_t depth);
+    void trace_segment(const TypeRef& type, const uint8_t* start, const Header& segment, size_t depth);
     void trace_skipped(const uint8_t* start);
     void trace_kept(Octets encoding);
     void trace_end_of_contents(size_t level);

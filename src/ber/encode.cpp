@@ -28,5 +28,6 @@ uint8_t* encode_PDU(World& world, EncodeCall& call, Output& out) {
 }  // namespace
 
 int zeqBerEncode(ZeqGlobal* record, int pdunum, void* value, DataBuffer* output, uint32_t flags) {
-    return run_encoder(record, pdunum, value, output, flags, {encode_PDU, Output::Backwards});
+    return run_encoder(record, pdunum, value, output, flags,
+                       {.walk = encode_PDU, .direction = Output::Backwards, .tracesLengthQuery = true});
 }

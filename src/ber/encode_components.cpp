@@ -99,8 +99,10 @@ uint8_t* BerEncoder::relay(std::span<const DataBuffer> kept, uint8_t* at, Done&&
         at = out_.write_before(at, encoding.data(), encoding.size());
         done(at);
         if (!world_.mode.tracing) continue;
-        const Identifier identifier = identifier_of(world_, encoding);
-        const TraceLevel level{static_cast<int64_t>(encoding.size()), identifier.tag, identifier.constructed};
+        const StoredHeader header = header_of(encoding);
+        if (!header.identifierSize) fail(world_, header.fault, header.argument);
+        const TraceLevel level{static_cast<int64_t>(encoding.size()), header.level.tag,
+                               header.level.constructed};
         output_line(world_,
                     {.nestedLevel = level_, .levels = {&level, 1}, .text = trace_octets(world_, encoding)});
     }

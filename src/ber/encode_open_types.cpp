@@ -2,23 +2,51 @@
 #include "ber/encoder.h"
 #include "codec/contained.h"
 #include "core/call.h"
+#include "core/restore.h"
 #include "core/rules.h"
 
 namespace qorvun {
 
-namespace {
+StoredHeader header_of(std::span<const uint8_t> encoding) {
+    StoredHeader header;
+    size_t at = 1;
+    unsigned number = encoding[0] & kLongForm;
+    if (number == kLongForm) {
+        number = 0;
+        do {
+            if (at == encoding.size()) return header;
+            if (number > 0x3FFF >> 7) return {.fault = Row::TagTooLong, .argument = number};
+            number = number << 7 | (encoding[at] & 0x7F);
+        } while (encoding[at++] & 0x80);
+    }
+    header.level = {-1, static_cast<uint16_t>((encoding[0] >> 6) << 14 | number),
+                    (encoding[0] & kConstructed) != 0};
+    header.identifierSize = at;
 
-// Of an encoding without its identifier. -1: indefinite, or none.
-int64_t length_at_start(std::span<const uint8_t> encoding) {
-    if (encoding.empty() || encoding[0] == kIndefinite) return -1;
-    const int lengthOctets = encoding[0] < kIndefinite ? 0 : encoding[0] & 0x7F;
-    return static_cast<int64_t>(encoding.size()) - 1 - lengthOctets;
+    if (at == encoding.size()) return header;
+    uint64_t length = encoding[at++];
+    if (length != kIndefinite) {
+        unsigned octets = length > kIndefinite ? length & 0x7F : 0;
+        if (octets > encoding.size() - at) return header;
+        for (length = octets ? 0 : length; octets > 0; --octets) {
+            length = length << 8 | encoding[at++];
+            if (length > UINT32_MAX)
+                return {header.level, header.identifierSize, 0, Row::LengthTooLong, length};
+        }
+        if (length > encoding.size() - at) return header;
+        header.level.length = static_cast<int64_t>(length);
+    }
+    header.size = at;
+    return header;
 }
 
-}  // namespace
+void BerEncoder::note_stored(std::span<const uint8_t> encoding) {
+    text_ = trace_octets(world_, encoding);
+    if (const StoredHeader header = header_of(encoding); header.size) held_ = header.level;
+}
 
 uint8_t* BerEncoder::write_stored(std::span<const uint8_t> encoding, uint8_t* at) {
-    note([&] { return trace_octets(world_, encoding); });
+    if (world_.mode.tracing) note_stored(encoding);
     return out_.write_before(at, encoding.data(), encoding.size());
 }
 
@@ -33,7 +61,12 @@ uint8_t* BerEncoder::encode_any(const ValueRef& value, uint8_t* at) {
         for (size_t i = pieces.size(); i-- > 0;) {
             if (pieces[i].count == 0) fail(world_, Row::AnyEmpty);
             if (!pieces[i].octets()) fail(world_, Row::NullPointerInValue);
-            end = write_stored({pieces[i].octets(), pieces[i].count}, end);
+            end = out_.write_before(end, pieces[i].octets(), pieces[i].count);
+        }
+        if (world_.mode.tracing) {
+            WorkVec<uint8_t> whole(world_);
+            for (const StringView& piece : pieces) whole.append(piece.octets(), piece.count);
+            note_stored(whole);
         }
         return end;
     });
@@ -68,21 +101,25 @@ uint8_t* BerEncoder::encode_fixed_open_type(const ValueRef& value, uint8_t* at) 
         if (!contained) fail(world_, Row::OpenTypePduOutOfRange, type->first);
         auto* const retagged = new_work<TypeRecord>(world_, contained.record());
         retagged->tags = type->tags;
+        // The value stands in the open type's place, also in messages and traces.
+        const Restore path(world_.call.errorContext);
+        world_.call.errorContext = world_.call.errorContext->parent;
         return encode_type({TypeRef(schema_, retagged), open.decoded()}, at);
     }
 
-    std::span<const uint8_t> encoding(open.encoding(), open.length());
-    bool isConstructed = true;
-    std::optional<int64_t> keptLength;
-    if (replaces) {
-        const Identifier identifier = identifier_of(world_, encoding);
-        isConstructed = identifier.constructed;
-        encoding = encoding.subspan(identifier.size);
-        keptLength = length_at_start(encoding);
+    const std::span<const uint8_t> encoding(open.encoding(), open.length());
+    if (!replaces) {
+        if (indefinite_) at = end_levels(type, at, true);
+        return begin_all_levels(type, write_stored(encoding, at), encoding.size(), true);
     }
-    if (indefinite_) at = end_levels(type, at, isConstructed, replaces);
-    at = write_stored(encoding, at);
-    return begin_all_levels(type, at, encoding.size(), isConstructed, keptLength);
+
+    const StoredHeader header = header_of(encoding);
+    if (!header.size) fail(world_, header.fault, header.argument);
+    const std::span<const uint8_t> rest = encoding.subspan(header.identifierSize);
+    note([&] { return trace_octets(world_, rest); });
+    if (indefinite_) at = end_levels(type, at, header.level.constructed, true);
+    at = out_.write_before(at, rest.data(), rest.size());
+    return begin_all_levels(type, at, rest.size(), header.level.constructed, header.level.length);
 }
 
 uint8_t* BerEncoder::encode_contained(const ValueRef& value, uint8_t* at) {
@@ -97,6 +134,7 @@ uint8_t* BerEncoder::encode_contained(const ValueRef& value, uint8_t* at) {
         if (!isBits || is_per(contained.rules())) fail(world_, Row::ContainedTypeEmpty);
     }
     if (contents.count && !contents.octets()) fail(world_, Row::NullPointerInValue);
+    check_size(string, contents.count);
     if (isBits) return write_bits(value.type, contents.octets(), contents.count, at);
     const std::span octets(contents.octets(), contents.count);
     note_octets(string.type, octets);

@@ -4,8 +4,10 @@
 #include <algorithm>
 
 #include "ber/encoder.h"
+#include "ber/trace_line.h"
 #include "codec/contents_octets.h"
 #include "codec/text_checks.h"
+#include "core/memory/release.h"
 #include "model/bits.h"
 #include "model/utf8.h"
 #include "values/time/time_checks.h"
@@ -90,37 +92,38 @@ uint8_t* BerEncoder::encode_utf8(const TypeDigest& type, const uint8_t* text, ui
 
 uint8_t* BerEncoder::write_octets(const TypeRef& type, std::span<const uint8_t> octets, uint8_t* at) {
     if (cer_ && octets.size() > kCerSegment && can_be_segmented(type))
-        return in_segments(type, octets.size(), kCerSegment, kOctetStringTag, at,
-                           [&](uint64_t first, uint64_t size, uint8_t* end) {
-                               return out_.write_before(end, octets.data() + first, size);
-                           });
+        return in_segments(type, {octets.data(), octets.size(), 1}, kCerSegment, at);
     if (indefinite_) at = end_levels(type, at, false);
     at = out_.write_before(at, octets.data(), octets.size());
     return begin_levels(type.record(), at, octets.size(), false);
 }
 
-// Identifier and length of a segment, in front of its contents. `behind` is what was written before them.
-uint8_t* BerEncoder::begin_segment(uint8_t* at, uint64_t behind, uint16_t tag) {
-    const uint64_t size = out_.written(at) - behind;
+uint8_t* BerEncoder::write_segment(const TypeRef& type, const StringView& segment, uint8_t* at) {
+    const bool isBits = segment.unit == 0;
+    const std::span octets(segment.octets(), segment.octet_count());
+    const uint16_t tag = isBits ? kBitStringTag : kOctetStringTag;
+    const uint64_t size = octets.size() + isBits;
+    at = isBits ? encode_bit(octets.data(), segment.count, at) : out_.write_before(at, octets.data(), size);
     if (world_.mode.tracing) {
         const TraceLevel level{static_cast<int64_t>(size), tag, false};
         output_line(world_, {.fieldKind = TraceFieldKind::Segment,
                              .nestedLevel = level_,
                              .levels = {&level, 1},
-                             .text = trace_octets(world_, {at, size})});
+                             .text = isBits ? trace_bits(world_, octets, -segment.count % 8)
+                                            : segment_text(world_, type, octets)});
     }
     return encode_tag(zeq_encode_length(out_.room_before(at, 12), size), tag, false);
 }
 
-// A constructed string whose segments hold `each` units, the last one what is left.
-template <class Segment>
-uint8_t* BerEncoder::in_segments(const TypeRef& type, uint64_t total, uint64_t each, uint16_t tag,
-                                 uint8_t* at, Segment&& segment) {
+// A constructed string whose segments hold `each` octets or bits, the last one what is left.
+uint8_t* BerEncoder::in_segments(const TypeRef& type, const StringView& whole, uint64_t each, uint8_t* at) {
+    // A decoder cannot let such a value point to its octets.
+    if (may_stay_in_input(type)) fail(world_, Row::ObjectHandleFragmented);
     text_ = nullptr;  // the segments' lines have it
     return constructed(type, at, [&](uint8_t* end) {
-        for (uint64_t first = (total - 1) / each * each;; first -= each) {
-            const uint64_t before = out_.written(end);
-            end = begin_segment(segment(first, std::min(each, total - first), end), before, tag);
+        for (uint64_t first = (whole.count - 1) / each * each;; first -= each) {
+            const uint8_t* const octets = whole.octets() + octet_count_of(first, whole.unit);
+            end = write_segment(type, {octets, std::min(each, whole.count - first), whole.unit}, end);
             if (first == 0) return end;
         }
     });
@@ -140,11 +143,7 @@ uint8_t* BerEncoder::write_bits(const TypeRef& type, const uint8_t* octets, uint
     const bool isNamed = type.family() == Family::BitString && has_named_bits(type.record());
     if (canonical_ && isNamed) bits = without_trailing_zeros(octets, bits);
     note([&] { return trace_bits(world_, {octets, (bits + 7) / 8}, -bits % 8); });
-    if (cer_ && bits > kCerBits)
-        return in_segments(type, bits, kCerBits, kBitStringTag, at,
-                           [&](uint64_t first, uint64_t count, uint8_t* end) {
-                               return encode_bit(octets + first / 8, count, end);
-                           });
+    if (cer_ && bits > kCerBits) return in_segments(type, {octets, bits, 0}, kCerBits, at);
     if (indefinite_) at = end_levels(type, at, false);
     at = encode_bit(octets, bits, at);
     return begin_levels(type.record(), at, (bits + 7) / 8 + 1, false);
@@ -186,13 +185,7 @@ uint8_t* BerEncoder::encode_segmented(const ValueRef& value, uint8_t* at) {
 
     if (indefinite_ && !cer_ && can_be_segmented(type))
         return constructed(type, at, [&](uint8_t* end) {
-            for (size_t i = segments.size(); i-- > 0;) {
-                const StringView& segment = segments[i];
-                const uint64_t before = out_.written(end);
-                end = isBits ? encode_bit(segment.octets(), segment.count, end)
-                             : out_.write_before(end, segment.octets(), segment.count);
-                end = begin_segment(end, before, isBits ? kBitStringTag : kOctetStringTag);
-            }
+            for (size_t i = segments.size(); i-- > 0;) end = write_segment(type, segments[i], end);
             return end;
         });
 

@@ -1,5 +1,6 @@
 // Identifiers and lengths around every value, and the contents of the simple ones.
 #include <algorithm>
+#include <utility>
 
 #include "ber/encoder.h"
 #include "ber/iso_layout.h"
@@ -90,21 +91,6 @@ uint8_t* BerEncoder::end_levels(const TypeRef& type, uint8_t* at, bool construct
     return at;
 }
 
-Identifier identifier_of(World& world, std::span<const uint8_t> encoding) {
-    size_t size = 1;
-    unsigned number = encoding[0] & kLongForm;
-    if (number == kLongForm) {
-        number = 0;
-        do {
-            if (size == encoding.size()) fail(world, Row::ValueMisencoded);
-            if (number > 0x3FFF >> 7) fail(world, Row::TagTooLong, number);
-            number = number << 7 | (encoding[size] & 0x7F);
-        } while (encoding[size++] & 0x80);
-    }
-    return {static_cast<uint16_t>((encoding[0] >> 6) << 14 | number), (encoding[0] & kConstructed) != 0,
-            size};
-}
-
 uint8_t* BerEncoder::begin_all_levels(const TypeRef& type, uint8_t* at, uint64_t length, bool constructed,
                                       std::optional<int64_t> keptLength) {
     constexpr size_t kLongestHeader = 12;
@@ -129,6 +115,7 @@ uint8_t* BerEncoder::begin_all_levels(const TypeRef& type, uint8_t* at, uint64_t
     }
     if (world_.mode.tracing) {
         std::ranges::reverse(levels);
+        if (held_) levels.push_back(*std::exchange(held_, std::nullopt));
         trace_value(type, levels);
     }
     return at;
@@ -222,7 +209,7 @@ uint8_t* BerEncoder::encode_arcs(const ValueRef& value, uint8_t* at) {
     const size_t size = checked_size_of_arcs(world_, arcs);
     at = out_.room_before(at, size) - size;
     write_arcs(arcs, at);
-    note([&] { return trace_encoded_oid(world_, {at, size}, false); });
+    note([&] { return trace_encoded_arcs(world_, {at, size}); });
     return at;
 }
 

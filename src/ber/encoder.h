@@ -25,13 +25,15 @@ namespace qorvun {
 
 constexpr uint64_t kLongLength = 0x80;  // from here on a length takes more than one octet
 
-// What a stored encoding begins with.
-struct Identifier {
-    uint16_t tag;
-    bool constructed;
-    size_t size;
+// What a stored encoding begins with, as far as it can be read.
+struct StoredHeader {
+    TraceLevel level{};
+    size_t identifierSize = 0;  // 0: there is none
+    size_t size = 0;            // with the length octets; 0: they are at fault
+    Row fault = Row::ValueMisencoded;
+    uint64_t argument = 0;  // of the fault
 };
-Identifier identifier_of(World& world, std::span<const uint8_t> encoding);
+StoredHeader header_of(std::span<const uint8_t> encoding);
 
 class BerEncoder {
 public:
@@ -105,13 +107,11 @@ private:
     uint8_t* encode_byt(const ValueRef& value, uint8_t* at);
     uint8_t* encode_bitt(const ValueRef& value, uint8_t* at);
     uint8_t* encode_segmented(const ValueRef& value, uint8_t* at);
-    uint8_t* begin_segment(uint8_t* at, uint64_t behind, uint16_t tag);
+    uint8_t* write_segment(const TypeRef& type, const StringView& segment, uint8_t* at);
     uint8_t* write_octets(const TypeRef& type, std::span<const uint8_t> octets, uint8_t* at);
     uint8_t* write_bits(const TypeRef& type, const uint8_t* octets, uint64_t bits, uint8_t* at);
     uint8_t* encode_bit(const uint8_t* octets, uint64_t bits, uint8_t* at);
-    template <class Segment>
-    uint8_t* in_segments(const TypeRef& type, uint64_t total, uint64_t each, uint16_t tag, uint8_t* at,
-                         Segment&& segment);
+    uint8_t* in_segments(const TypeRef& type, const StringView& whole, uint64_t each, uint8_t* at);
     std::span<const uint8_t> checked_octets(const ValueRef& value);
     std::span<const uint8_t> wide_octets(const ValueRef& value, const StringView& characters);
     void check_size(const ValueRef& value, uint64_t count);
@@ -138,6 +138,7 @@ private:
     void trace_value(const TypeRef& type, std::span<const TraceLevel> levels);
     void trace_end_of_contents(unsigned level);
     void note_octets(const TypeRef& type, std::span<const uint8_t> octets);
+    void note_stored(std::span<const uint8_t> encoding);
     template <class Text>
     void note(Text&& text) {
         if (world_.mode.tracing) [[unlikely]]
@@ -152,10 +153,11 @@ private:
     const bool der_;
     const bool cer_;
     const bool canonical_;
-    const bool checking_;         // constraints
-    const bool plain_;            // neither indefinite lengths nor traces: the short way round
-    unsigned level_ = 0;          // of trace lines
-    const char* text_ = nullptr;  // of the value whose trace line comes next
+    const bool checking_;             // constraints
+    const bool plain_;                // neither indefinite lengths nor traces: the short way round
+    unsigned level_ = 0;              // of trace lines
+    const char* text_ = nullptr;      // of the value whose trace line comes next
+    std::optional<TraceLevel> held_;  // and of the stored encoding that it holds
 };
 
 // Eight octets are stored at once; the significant ones stand at their end.

@@ -71,6 +71,7 @@ uint64_t BerReader::fitting_length(const uint8_t* at, const uint8_t* limit, uint
     if (form == Form::Primitive || limit != inputEnd_ || exceedsMessage) too_short(at, length);
     if (messageEnd_ == kNotRead) messageEnd_ = address(at) + length;
     cutEnd_ = inputEnd_;
+    cutContents_ = at;
     return room;
 }
 

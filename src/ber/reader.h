@@ -99,7 +99,8 @@ protected:
 
     World& world_;
     const uint8_t* inputEnd_;
-    const uint8_t* cutEnd_ = nullptr;  // the input's end, when a constructed value reaches beyond it
+    const uint8_t* cutEnd_ = nullptr;       // the input's end, when a constructed value reaches beyond it
+    const uint8_t* cutContents_ = nullptr;  // of the innermost such value
 
     // Where the message ends by its own length, as an address: that may lie beyond the input.
     static constexpr uint64_t kNotRead = 0, kIndefiniteMessage = UINT64_MAX;

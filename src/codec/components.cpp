@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "codec/element_sink.h"
+#include "codec/relations.h"
 #include "codec/string_sink.h"
 #include "values/compare.h"
 
@@ -52,10 +53,12 @@ void zeq_setDEFAULT(World& world, const ValueRef& value) {
     for (const FieldRecord& field : value.type.fields()) {
         if (!has_default(field)) continue;
         const ValueRef component{value.type.schema().type(field.type), value.place + field.offset, true};
-        if (!is_present(field, value.place, value.type->fieldWidth))
+        if (!is_present(field, value.place, value.type->fieldWidth)) {
             copy_default(component, default_of(value.type.schema(), field));
-        else if (canonicalPer && equals_default(world, {&field, 0, component, true}))
+            if (referenced(field)) note_absent_referenced(world, field);
+        } else if (canonicalPer && equals_default(world, {&field, 0, component, true})) {
             report(world, Row::ValueMisencoded);
+        }
     }
 }
 

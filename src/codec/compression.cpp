@@ -75,6 +75,14 @@ DecoderInput expand_encoding(World& world, std::span<const uint8_t> given) {
     if (!compressed || compressed->value > rest.size() - compressed->size) fail(world, Row::ValueMisencoded);
     if (plain->value > INT64_MAX) fail(world, Row::BlockTooLarge, plain->value);
 
+    // Deflate makes at most 1032 octets of one. Other methods are believed as far as the call's limit goes.
+    constexpr uint64_t kLargestRatio = 1032;
+    if (plain->value > kLargestRatio * compressed->value) {
+        if (is_zlib(world.decompressFunction)) fail(world, Row::ValueMisencoded);
+        const uint64_t limit = world.mode.callFlags & RESTRAIN ? world.decodingLimit : 0;
+        if (limit && plain->value > limit) fail(world, Row::OutputBufferTooSmall, limit);
+    }
+
     uint64_t length = plain->value;
     auto* expanded = static_cast<uint8_t*>(work_room(world, length));
     const int result =

@@ -16,6 +16,9 @@ struct CompressionPrefix {
 };
 std::optional<CompressionPrefix> zeqGetCompressedEncPfx(std::span<const uint8_t> octets);
 
+// Whether it is the one that zeqLinkZlib sets.
+bool is_zlib(CompressFunction decompress);
+
 // The whole compressed encoding, in work memory. It fits `target`, when that is a buffer.
 std::span<const uint8_t> compress_encoding(World& world, std::span<const uint8_t> encoding,
                                            const DataBuffer& target);

@@ -1,10 +1,13 @@
 #include "codec/contained.h"
 
+#include <utility>
+
 #include "codec/element_sink.h"
 #include "codec/trace.h"
 #include "core/frame.h"
 #include "core/restore.h"
 #include "core/rules.h"
+#include "core/trap.h"
 #include "qorvun/api.h"
 
 namespace qorvun {
@@ -29,7 +32,8 @@ public:
           rules_(world.record->encodingRules),
           encodingFlags_(world.record->encodingFlags),
           decodingFlags_(world.record->decodingFlags),
-          bytesConsumed_(world.record->bytesConsumed) {
+          bytesConsumed_(world.record->bytesConsumed),
+          hooks_(world.record->userHookTable) {
         world.call.errorContext = &step;
         world.mode.nestedCall = true;
         world.lastErrorRow = Row::NoMessage;
@@ -45,26 +49,45 @@ private:
     Restore<uint64_t> encodingFlags_;
     Restore<uint64_t> decodingFlags_;
     Restore<uint64_t> bytesConsumed_;
+    Restore<UserHookTable*> hooks_;
 };
 
 // An application may decode contained values itself, or watch how the library does it.
-int decode_nested(World& world, int& pdunum, DataBuffer& input, void** value) {
-    ZeqGlobal* const record = world.record;
-    const UserHookTable* const hooks = record->userHookTable;
-    if (!hooks) return zeqDecode(record, &pdunum, &input, value);
-    int code;
-    if (!hooks->nested) {
-        code = hooks->decode(record, &pdunum, &input, value);
-    } else {
-        const Restore hidden(record->userHookTable);
-        record->userHookTable = nullptr;
-        world.mode.callFlags = (world.mode.callFlags & ~DEBUGPDU) | (hooks->traceOn ? DEBUGPDU : 0);
-        hooks->trace(record, 0, &input.length);
-        code = zeqDecode(record, &pdunum, &input, value);
-        hooks->trace(record, 1, &record->bytesConsumed);
+struct HookedDecoding {
+    World& world;
+    const UserHookTable& hooks;
+    int pdunum;
+    DataBuffer input;
+    void** value;
+
+    int run() {
+        const int code =
+            hooks.nested ? watched()
+                         : (hooks.decode ? hooks.decode : zeqDecode)(world.record, &pdunum, &input, value);
+        if (code && hooks.error) hooks.error(world.record, code, nullptr);
+        return code;
     }
-    if (code) hooks->error(record, code, nullptr);
-    return code;
+
+    int watched() {
+        ZeqGlobal* const record = world.record;
+        const bool traces = hooks.traceOn && hooks.trace;
+        world.mode.callFlags = (world.mode.callFlags & ~DEBUGPDU) | (hooks.traceOn ? DEBUGPDU : 0);
+        if (traces) hooks.trace(record, 0, &input.length);
+        UserHookTable* const table = std::exchange(record->userHookTable, nullptr);
+        const int code = zeqDecode(record, &pdunum, &input, value);
+        record->userHookTable = table;
+        if (traces) hooks.trace(record, 1, &record->bytesConsumed);
+        return code;
+    }
+};
+
+int decode_nested(World& world, int pdunum, DataBuffer input, void** value, Hooks hooks) {
+    const UserHookTable* const table = hooks == Hooks::Asked ? world.record->userHookTable : nullptr;
+    if (!table) return zeqDecode(world.record, &pdunum, &input, value);
+    HookedDecoding decoding{world, *table, pdunum, input, value};
+    // A fault in a hook must not jump past what the outer call has set aside.
+    const TrappedBody run = [](void* state) { return static_cast<HookedDecoding*>(state)->run(); };
+    return world.mode.callFlags & TRAPPING ? run_trapped(&world, run, &decoding) : run(&decoding);
 }
 
 bool goes_on(const World& world) {
@@ -94,14 +117,14 @@ bool fills(const StringView& contents, uint64_t rules, uint64_t bits) {
 }  // namespace
 
 uint64_t zeqDecodeInternalType(World& world, uint64_t rules, int pdunum, std::span<const uint8_t> encoding,
-                               void** value, unsigned traceLevel) {
+                               void** value, unsigned traceLevel, Hooks hooks) {
     ContextFrame step = *world.call.errorContext;
     step.kind = FrameKind::Pdu;
     step.child = nullptr;
     step.number = pdunum;
 
     ZeqGlobal& record = *world.record;
-    DataBuffer input{encoding.size(), const_cast<uint8_t*>(encoding.data())};
+    const DataBuffer input{encoding.size(), const_cast<uint8_t*>(encoding.data())};
     int code;
     bool goesOn;
     uint64_t bits;
@@ -111,7 +134,7 @@ uint64_t zeqDecodeInternalType(World& world, uint64_t rules, int pdunum, std::sp
         if (record.decodingFlags & COMPRESS) world.call.inputIsTemporary = true;
         record.decodingFlags &= ~uint64_t{COMPRESS};
         *value = nullptr;
-        code = decode_nested(world, pdunum, input, value);
+        code = decode_nested(world, pdunum, input, value, hooks);
         goesOn = goes_on(world);
         bits = 8 * record.bytesConsumed - world.padBits;
     }

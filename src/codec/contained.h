@@ -32,10 +32,13 @@ void zeqDecodeContainedType(World& world, const ValueRef& contained, const Strin
 // After the constraint check, outside of nested calls: clears the strings whose contents were decoded.
 void zeqCloseDecodeContaining(World& world);
 
+// Whether the application's hook table, when it has one, takes part in a nested decoding.
+enum class Hooks : bool { PassedOver, Asked };
+
 // Decodes one encoding as a part of the running call. Rules kNone: those in force. Returns the bits it
 // took; a failure ends the call, or leaves `value` NULL when the call prints its messages and goes on.
 uint64_t zeqDecodeInternalType(World& world, uint64_t rules, int pdunum, std::span<const uint8_t> encoding,
-                               void** value, unsigned traceLevel = 0);
+                               void** value, unsigned traceLevel = 0, Hooks hooks = Hooks::Asked);
 
 // ---- encoding
 

@@ -71,7 +71,7 @@ int run_decoder(ZeqGlobal* record, int* pdunum, DataBuffer* input, void** value,
         opened = dopenIn(world, *input);
         DecodeCall call{opened.octets, *pdunum, value, consumed, root};
         rule.walk(world, call);
-        if (!nested && !world.mode.firstError) zeqDecodeRestOfOpenType(world);
+        if (!nested) zeqDecodeRestOfOpenType(world);
         if (world.mode.tracing && rule.traceTotal) rule.traceTotal(world, call);
         close_trace(world);
         if (nested || world.mode.firstError) return 0;

@@ -8,13 +8,12 @@ namespace qorvun {
 
 namespace {
 
-void set_mode(World& world, uint32_t flags) {
+void set_mode(World& world, uint32_t flags, const EncodeRule& rule) {
     flags = flags & TRAPPING ? flags & ~NOTRAPPING : flags | NOTRAPPING;
     if (!world.schema.has_open_types()) flags &= ~AUTOMATIC_ENCDEC;
     world.mode.callFlags = flags;
     world.mode.printErrors = flags & (DEBUGPDU | PRINT_ERRORS);
-    world.mode.tracing =
-        flags & DEBUGPDU && !(flags & DETERMINE_ENC_LENGTH);  // who only counts has no octets
+    world.mode.tracing = flags & DEBUGPDU && (rule.tracesLengthQuery || !(flags & DETERMINE_ENC_LENGTH));
 }
 
 }  // namespace
@@ -28,7 +27,7 @@ int run_encoder(ZeqGlobal* record, int pdunum, void* value, DataBuffer* output, 
                         .leavesRecords = nested,
                         .failed = [](World& w, void*, int) { close_trace(w); }};
     const int code = run_call(world, plan, [&](World&) {
-        set_mode(world, flags);
+        set_mode(world, flags, rule);
         world.mode.typeName = rule.typeName;
         const TypeRef type = find_pdu(world, pdunum);
         if (!type) fail(world, Row::PduNumberOutOfRange, pdunum);

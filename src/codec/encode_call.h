@@ -25,6 +25,7 @@ struct EncodeRule {
     // Whether a value of this PDU goes through the constraint check; none: every one does.
     bool (*isChecked)(World&, int pdunum, const TypeRef&) = nullptr;
     TypeNamer typeName = nullptr;
+    bool tracesLengthQuery = false;  // its lines need no octets of the output, which has none then
 };
 
 // The whole entry of an encoder. Inside of another encoding the result goes to work memory.

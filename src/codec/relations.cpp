@@ -10,6 +10,7 @@
 #include "core/frame.h"
 #include "core/memory/release.h"
 #include "core/restore.h"
+#include "core/rules.h"
 #include "model/constraints.h"
 #include "values/object_sets.h"
 
@@ -53,11 +54,15 @@ Selector read_selector(World& world, const ConstraintRecord& record) {
             relation.scope_among(world.call.currentScope)};
 }
 
-uint8_t* find_referenced(const World& world, const Selector& selector) {
+const Follow* find_in(const ReferencedField* referenced, const FieldRecord* component) {
+    while (referenced && referenced->field != component) referenced = referenced->next;
+    return referenced ? referenced->place : nullptr;
+}
+
+// The newest one; none has come yet: NULL.
+const Follow* find_referenced(const World& world, const Selector& selector) {
     const bool isCurrent = selector.scope == world.call.currentScope;
-    const ReferencedField* referenced = isCurrent ? world.call.referencedFields : selector.scope->fields;
-    while (referenced && referenced->field != selector.component) referenced = referenced->next;
-    return referenced ? referenced->place->address : nullptr;
+    return find_in(isCurrent ? world.call.referencedFields : selector.scope->fields, selector.component);
 }
 
 // The tables hold PDU numbers; decoders count types when the application does. A type that is an open type
@@ -108,6 +113,15 @@ void zeqNewReferenced(World& world, const FieldRecord& field, const ValueRef& va
         new_work<ReferencedField>(world, call.referencedFields, &field, follow(world, value.place));
 }
 
+void note_absent_referenced(World& world, const FieldRecord& field) {
+    CallState& call = world.call;
+    if (!call.currentScope) return;
+    // One that came keeps its say. It is noted again, so that no search goes through the list twice.
+    const Follow* place = find_in(call.referencedFields, &field);
+    if (!place) place = new_work<Follow>(world, nullptr, default_of(world.schema, field).follow().place);
+    call.referencedFields = new_work<ReferencedField>(world, call.referencedFields, &field, place);
+}
+
 // ---- open types
 
 // An open type that stays encoded until the message is complete.
@@ -116,11 +130,13 @@ struct ReferencingRecord {
     TypeRef type;
     const Follow* place;
     const ConstraintRecord* relation;
-    Selector selector;  // empty: the PDU is fixed
+    Selector selector;        // empty: the PDU is fixed
+    const Follow* selecting;  // the component, when it had come before the open type
     const ContextFrame* errorPath;
     uint32_t depth;
     uint32_t encodingRules;
     bool inputIsTemporary;
+    bool hadHooks;
 };
 
 namespace {
@@ -161,13 +177,13 @@ const ContextFrame* zeqStoreErrorInfo(World& world, const ContextFrame* earlier)
 }
 
 void wait_for_end(World& world, const ValueRef& openType, const ConstraintRecord* relation,
-                  const Selector& selector) {
+                  const Selector& selector, const Follow* selecting) {
     CallState& call = world.call;
     const ContextFrame* const earlier = call.referencings ? call.referencings->errorPath : nullptr;
-    call.referencings =
-        new_work<ReferencingRecord>(world, call.referencings, openType.type, follow(world, openType.place),
-                                    relation, selector, zeqStoreErrorInfo(world, earlier), call.seqSetDepth,
-                                    world.record->encodingRules, call.inputIsTemporary);
+    call.referencings = new_work<ReferencingRecord>(
+        world, call.referencings, openType.type, follow(world, openType.place), relation, selector, selecting,
+        zeqStoreErrorInfo(world, earlier), call.seqSetDepth, world.record->encodingRules,
+        call.inputIsTemporary, world.record->userHookTable != nullptr);
 }
 
 }  // namespace
@@ -184,15 +200,16 @@ int open_type_pdu(World& world, const ValueRef& openType) {
     // Who wants encodings kept gets every open type decoded from its encoding.
     const bool atOnce = !(flags & DONT_FREE_ENCODED);
     Selector selector;
+    const Follow* selecting = nullptr;
     if (relation->kind == CK_OPEN_TYPE_PDU) {
         if (atOnce) return checked_pdu(world, static_cast<int64_t>(relation->operand.number));
     } else {
         if (relation->kind == CK_COMPONENT_RELATION) selector = read_selector(world, *relation);
         if (!selector.set) return 0;
-        uint8_t* const value = find_referenced(world, selector);
-        if (value && atOnce) return selected_pdu(world, selector, value);
+        selecting = find_referenced(world, selector);
+        if (selecting && atOnce) return selected_pdu(world, selector, selecting->address);
     }
-    wait_for_end(world, openType, relation, selector);
+    wait_for_end(world, openType, relation, selector, selecting);
     return 0;
 }
 
@@ -211,10 +228,19 @@ namespace {
 int waiting_pdu(World& world, const ReferencingRecord& record) {
     const Selector& selector = record.selector;
     if (!selector.set) return checked_pdu(world, static_cast<int64_t>(record.relation->operand.number));
-    uint8_t* value = find_referenced(world, selector);
+    const Follow* const selecting = record.selecting ? record.selecting : find_referenced(world, selector);
+    uint8_t* value = selecting ? selecting->address : nullptr;
     if (!value && has_default(*selector.component))
         value = default_of(world.schema, *selector.component).follow().place;
     return selected_pdu(world, selector, value);
+}
+
+// BER and PER decode what waited as a part of their own walk.
+Hooks hooks_for(const World& world, const ReferencingRecord& record) {
+    const Coder coder = find_rules(record.encodingRules)->coder;
+    const bool isOwn = record.hadHooks && record.encodingRules == world.record->encodingRules &&
+                       (coder == Coder::Ber || coder == Coder::Per);
+    return isOwn ? Hooks::PassedOver : Hooks::Asked;
 }
 
 void decode_waiting(World& world, const ReferencingRecord& record) {
@@ -234,7 +260,8 @@ void decode_waiting(World& world, const ReferencingRecord& record) {
 
     void* decoded = nullptr;
     call.inputReferenced = false;
-    zeqDecodeInternalType(world, record.encodingRules, pdunum, encoding, &decoded);
+    zeqDecodeInternalType(world, record.encodingRules, pdunum, encoding, &decoded, 0,
+                          hooks_for(world, record));
     if (!decoded) return;
     store_decoded(world, openType, pdunum, decoded);
     if (call.inputReferenced || world.mode.callFlags & DONT_FREE_ENCODED) return;

@@ -39,6 +39,10 @@ private:
 // true. Its place may still move.
 void zeqNewReferenced(World& world, const FieldRecord& field, const ValueRef& value);
 
+// The same for one that is absent and has a DEFAULT, when its SET or SEQUENCE closes: so no later value of
+// that type selects in its place.
+void note_absent_referenced(World& world, const FieldRecord& field);
+
 // The PDU that an open type holds. When that isn't known the answer is 0: the decoder keeps the encoding in
 // the open type, whose place may still move. What can become known is remembered, with the path to it.
 int open_type_pdu(World& world, const ValueRef& openType);

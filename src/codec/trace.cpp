@@ -189,25 +189,55 @@ const char* trace_characters(World& world, const char* characters, uint64_t leng
     return text.c_str();
 }
 
-const char* trace_arcs(World& world, std::span<const uint64_t> arcs) {
-    constexpr size_t kMost = 20;
+namespace {
+
+constexpr size_t kMostArcs = 20;
+
+// "{ 1 2 3 }", or nothing for octets that are no such value.
+std::string_view oid_text(World& world, std::span<const uint8_t> contents, OidKind kind) {
+    TextRoom measured({});
+    if (write_oid_text(contents, kind, OidNotation::Braces, measured) != OidResult::Success) return {};
+    auto* const text = static_cast<char*>(allcWork(world, measured.size() + 1));
+    TextRoom room({text, measured.size()});
+    write_oid_text(contents, kind, OidNotation::Braces, room);
+    return {text, measured.size()};
+}
+
+// Without the arcs from the blank at `end` on.
+const char* cut_oid_text(World& world, std::string_view whole, size_t end) {
     WorkText text(world);
-    text.add("{");
-    for (const uint64_t arc : arcs.first(arcs.size() > kMost ? kMost - 1 : arcs.size()))
-        text.print(" %" PRIu64, arc);
-    if (arcs.size() > kMost) text.add(kCut);
+    text.add(whole.substr(0, end));
+    text.add(kCut);
     text.add(" }");
     return text.c_str();
 }
 
+}  // namespace
+
+const char* trace_arcs(World& world, std::span<const uint64_t> arcs) {
+    WorkText text(world);
+    text.add("{");
+    for (const uint64_t arc : arcs.first(std::min(arcs.size(), kMostArcs))) text.print(" %" PRIu64, arc);
+    if (arcs.size() > kMostArcs) text.add(kCut);
+    text.add(" }");
+    return text.c_str();
+}
+
+const char* trace_encoded_arcs(World& world, std::span<const uint8_t> contents) {
+    const std::string_view text = oid_text(world, contents, OidKind::Absolute);
+    if (text.empty()) return trace_octets(world, contents);
+    if (static_cast<size_t>(std::ranges::count(text, ' ')) - 1 <= kMostArcs) return text.data();
+    size_t end = 0;
+    for (size_t i = 0; i < kMostArcs; ++i) end = text.find(' ', end + 1);
+    return cut_oid_text(world, text, end);
+}
+
 const char* trace_encoded_oid(World& world, std::span<const uint8_t> contents, bool relative) {
-    const OidKind kind = relative ? OidKind::Relative : OidKind::Absolute;
-    TextRoom measured({});
-    write_oid_text(contents, kind, OidNotation::Braces, measured);
-    auto* text = static_cast<char*>(allcWork(world, measured.size() + 1));
-    TextRoom room({text, measured.size()});
-    const bool valid = write_oid_text(contents, kind, OidNotation::Braces, room) == OidResult::Success;
-    return valid ? text : trace_octets(world, contents);
+    constexpr size_t kLeastRoom = 40, kEnd = sizeof " ... }" - 1;
+    const std::string_view text = oid_text(world, contents, relative ? OidKind::Relative : OidKind::Absolute);
+    if (text.empty()) return trace_octets(world, contents);
+    const size_t room = std::max<size_t>(shown(world, text.size(), 1) + 5, kLeastRoom);
+    return text.size() <= room ? text.data() : cut_oid_text(world, text, text.rfind(' ', room - kEnd));
 }
 
 const char* trace_real(World& world, bool negative, std::span<const uint8_t> mantissa, int64_t exponent) {

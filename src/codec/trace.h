@@ -89,6 +89,8 @@ const char* trace_bits(World& world, std::span<const uint8_t> octets, unsigned u
 const char* trace_wide_characters(World& world, const void* characters, uint64_t count, unsigned width);
 const char* trace_characters(World& world, const char* text, uint64_t length);
 const char* trace_arcs(World& world, std::span<const uint64_t> arcs);
+// Arcs that are held as numbers, from their contents octets; of more than 20, the first 19.
+const char* trace_encoded_arcs(World& world, std::span<const uint8_t> contents);
 const char* trace_encoded_oid(World& world, std::span<const uint8_t> contents, bool relative);
 const char* trace_real(World& world, bool negative, std::span<const uint8_t> mantissa, int64_t exponent);
 

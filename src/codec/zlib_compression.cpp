@@ -1,4 +1,5 @@
 // zlib as the world's compression and decompression functions.
+#include "codec/compression.h"
 #include "core/errors/return_codes.h"
 #include "core/world.h"
 #include "qorvun/link.h"
@@ -76,6 +77,10 @@ constexpr CompressFunction zeqZlibDecompressEncoding = zeqZlibCompressEncoding;
 #endif
 
 }  // namespace
+
+bool qorvun::is_zlib(CompressFunction decompress) {
+    return decompress == zeqZlibDecompressEncoding;
+}
 
 void zeqLinkZlib(ZeqGlobal* record) {
     World* world = world_of(record);

@@ -49,7 +49,7 @@ void add_canonical_flags(const World& world, uint64_t& word, uint32_t& flags) {
 
 void begin(World& world) {
     world.padBits = 0;
-    world.record->messageBuffer[0] = 0;
+    if (!world.mode.nestedCall) world.record->messageBuffer[0] = 0;
 }
 
 // Decoded values are aligned to 8 octets. Returns false when the caller's buffer has no room behind the

@@ -47,16 +47,7 @@ void zeqMinit(ZeqGlobal* record) {
 }
 
 void change_table(World& world) {
-    ZeqGlobal* const record = world.record;
-    ControlTable* const table = record->controlTable;
-    if (const auto releaseObjects = std::exchange(world.terminationHook, nullptr)) {
-        record->controlTable = const_cast<ControlTable*>(world.schema.table);
-        releaseObjects(record);
-        record->controlTable = table;
-    }
-    world.schema.table = table;
-    world.objectSetTable = world.objectSets ? table->objectSets : nullptr;
-    world.objectSetFlags = nullptr;
+    world.schema.table = world.record->controlTable;
     world.keyIndexes = nullptr;
     release_lasting_pieces(world);
 }
@@ -68,19 +59,20 @@ constexpr int kIncompatibleTable = 7, kNullFunction = 21, kLibraryNotLoaded = 97
 // Memory that lives as long as the world comes straight from the allocation functions, whatever pool is
 // active. A world begins with a cache line, or each call would pay for where the memory happens to lie.
 // Behind it lies room for its first plans, so that with a small table no call leaves an allocation behind.
-World* allocate_world(ZeqGlobal* record, const ControlTable& table) {
+World* allocate_world(ZeqGlobal* record, const ControlTable& table, void* (*take)(uint64_t),
+                      void (*give)(void*)) {
     constexpr size_t kCacheLine = 64, kWorld = (sizeof(World) + kCacheLine - 1) / kCacheLine * kCacheLine;
     const size_t reserve = std::min<size_t>(4096 + 512 * table.typeCount, 64 * 1024);
     size_t room = kWorld + reserve + kCacheLine;
-    void* const memory = record->mallocFn(room);
+    void* const memory = take(room);
     if (!memory) return nullptr;
     void* start = memory;
     auto* world = new (std::align(kCacheLine, kWorld + reserve, start, room)) World();
     world->lasting = {.next = static_cast<uint8_t*>(start) + kWorld, .left = reserve};
     world->memory = memory;
     world->record = record;
-    world->internalMalloc = record->mallocFn;
-    world->internalFree = record->freeFn;
+    world->internalMalloc = take;
+    world->internalFree = give;
     openWork(*world);
     world->decoded.pieces = world->decoded.own;
     world->decoded.capacity = std::size(world->decoded.own);
@@ -128,7 +120,7 @@ int zeqinit(ZeqGlobal* record, ControlTable* table) {
     if (!table) return kNoControlTable;
     if (table->layoutVersion != ZEQ_LAYOUT_VERSION) return kIncompatibleTable;
     if (!table->initRoutine) return kNullFunction;
-    World* world = allocate_world(record, *table);
+    World* world = allocate_world(record, *table, record->mallocFn, record->freeFn);
     if (!world) return kOutOfMemory;
     world->savedPrintFunction = record->printFunction;
     world->schema.table = record->controlTable = table;
@@ -174,7 +166,9 @@ int zeqDupWorld(ZeqGlobal* source, ZeqGlobal* destination) {
     World* const original = world_of(source);
     if (!original || !source->controlTable) return kNoControlTable;
 
-    World* world = allocate_world(destination, *source->controlTable);
+    // The two may share object sets, whose nodes one allocates and the other releases.
+    World* world =
+        allocate_world(destination, *source->controlTable, original->internalMalloc, original->internalFree);
     if (!world) return kOutOfMemory;
     static_cast<RuntimeContext&>(*world) = *original;
     static_cast<Links&>(*world) = *original;

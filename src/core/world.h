@@ -231,7 +231,9 @@ struct Links {
     char* (*floatDisplayFn)(ZeqGlobal*, TypeRecord*, void* value) = nullptr;
     uint16_t compilerVersion = 0;
 
-    // Information object sets
+    // Information object sets; what is kept of them waits while the record has another table
+    const ControlTable* objectSetsOf = nullptr;
+    uint16_t objectSetCount = 0;
     const ObjectSetRecord* objectSetTable = nullptr;
     uint8_t* objectSetFlags = nullptr;
     bool objectSets = false;
@@ -327,7 +329,7 @@ struct World : RuntimeContext, Links, Settings {
     }
 };
 
-// The record has another control table: what the world keeps of the last one's types and objects is gone.
+// The record has another control table: what the world keeps of the last one's types is gone.
 void change_table(World& world);
 
 // The library's side of an application's record; none before zeqinit and after zeqterm.

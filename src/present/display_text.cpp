@@ -3,6 +3,7 @@
 #include "present/display_text.h"
 
 #include "core/world.h"
+#include "model/constraints.h"
 #include "present/character_runs.h"
 #include "present/notation.h"
 #include "qorvun/present.h"
@@ -13,9 +14,9 @@ using namespace qorvun;
 
 namespace {
 
-bool write_huge(const ValueRef& value, TextRoom& text) {
+bool write_huge(const World& world, const ValueRef& value, TextRoom& text) {
     constexpr size_t kLongestDecimal = 9;
-    const StringView string = readable_string(value);
+    const StringView string = readable_string(world, value);
     const HugeInteger octets = octets_of(string);
     if (octets.empty()) return false;
     const bool isUnsigned = value.type->bound == 0;
@@ -34,17 +35,31 @@ bool write_huge(const ValueRef& value, TextRoom& text) {
     return true;
 }
 
-void write_bits(const ValueRef& value, TextRoom& text) {
-    const bool isZero = value.type.kind() == Kind::BitsInInteger &&
-                        zeq_get_uint(value.place, static_cast<unsigned>(value.type->valueSize)) == 0;
-    if (isZero)
-        text.add("''B");
-    else
-        add_bits(text, readable_string(value));
+// Whether the size has an upper bound that no later version can raise.
+bool has_fixed_bound(const TypeRef& type) {
+    if (!constrained(type.record()) && !has_lower_bound(type.record())) return false;
+    const uint8_t first = constraint_list(type.schema(), type->constraints).front().kind;
+    if (first != CK_SIZE && first != CK_PER_RANGE) return false;
+    for (const ConstraintRecord& record : constraints_of(type))
+        if ((record.kind == CK_SIZE ? inner_list(type.schema(), record).front() : record).kind ==
+            CK_EXTENSIBLE)
+            return false;
+    return type->bound != 0 && type->bound != kNone;
 }
 
-bool write_oid(const ValueRef& value, TextRoom& text) {
-    const StringView string = readable_string(value);
+// Bits without a count of their own fill their place, unless a constraint says how many they are.
+void write_bits(const World& world, const ValueRef& value, TextRoom& text) {
+    const TypeRef& type = value.type;
+    const bool isZero = type.kind() == Kind::BitsInInteger &&
+                        zeq_get_uint(value.place, static_cast<unsigned>(type->valueSize)) == 0;
+    StringView bits = readable_string(world, value);
+    if (type.traits().storage <= Storage::Fixed && !has_fixed_bound(type)) bits.count = 8 * type->valueSize;
+    if (isZero) bits.count = 0;
+    add_bits(text, bits);
+}
+
+bool write_oid(const World& world, const ValueRef& value, TextRoom& text) {
+    const StringView string = readable_string(world, value);
     const OidOctets contents = octets_of(string);
     if (contents.empty()) return false;
     const OidKind kind = value.type.kind() == Kind::OidEncoded ? OidKind::Absolute : OidKind::Relative;
@@ -90,7 +105,7 @@ bool has_control_characters(const TypeRef& type) {
 }
 
 // False for kinds without a text, and for values without contents where there must be some.
-bool write_value(const ValueRef& value, TextRoom& text) {
+bool write_value(const World& world, const ValueRef& value, TextRoom& text) {
     const TypeRef& type = value.type;
     if (type.traits().segment != Kind::Skipped) return false;
     switch (type.family()) {
@@ -102,20 +117,20 @@ bool write_value(const ValueRef& value, TextRoom& text) {
         case Family::Boolean:
             return text.add(*value.place ? "TRUE" : "FALSE"), true;
         case Family::BitString:
-            return write_bits(value, text), true;
+            return write_bits(world, value, text), true;
         case Family::OctetString:
         case Family::Any:
-            return add_octets(text, octets_of(readable_string(value))), true;
+            return add_octets(text, octets_of(readable_string(world, value))), true;
         case Family::HugeInteger:
-            return write_huge(value, text);
+            return write_huge(world, value, text);
         case Family::CharString:
-            has_control_characters(type) ? write_characters(readable_string(value), text)
-                                         : write_quoted(readable_string(value), text);
+            has_control_characters(type) ? write_characters(readable_string(world, value), text)
+                                         : write_quoted(readable_string(world, value), text);
             return true;
         case Family::Arcs:
-            return add_arcs(text, Arcs(value)), true;
+            return add_arcs(text, world, value), true;
         case Family::EncodedOid:
-            return write_oid(value, text);
+            return write_oid(world, value, text);
         case Family::UsefulTime: {
             const auto time = load<TimeStruct>(value.place);
             return add_time(text, time, type.kind() == Kind::UtcTime, time.utc != 0), true;
@@ -127,11 +142,16 @@ bool write_value(const ValueRef& value, TextRoom& text) {
 
 }  // namespace
 
+char* qorvun::new_display_text(const World& world, const ValueRef& value) {
+    if (!value.place) return nullptr;
+    if (value.type.family() != Family::Real)
+        return new_text(world.record, [&](TextRoom& text) { return write_value(world, value, text); });
+    auto* const type = const_cast<TypeRecord*>(&value.type.record());
+    return world.floatDisplayFn ? world.floatDisplayFn(world.record, type, value.place) : nullptr;
+}
+
 char* GetDisplayValueOfSimpleType(ZeqGlobal* record, TypeRecord* type, void* value) {
     const World* const world = world_of(record);
-    if (!world || !type || !value) return nullptr;
-    const ValueRef source{{world->schema, type}, static_cast<uint8_t*>(value)};
-    if (source.type.family() == Family::Real)
-        return world->floatDisplayFn ? world->floatDisplayFn(record, type, value) : nullptr;
-    return new_text(record, [&](TextRoom& text) { return write_value(source, text); });
+    if (!world || !type) return nullptr;
+    return new_display_text(*world, {{world->schema, type}, static_cast<uint8_t*>(value)});
 }

@@ -1,7 +1,8 @@
 // Texts in memory that the application releases.
 #pragma once
 
-#include "qorvun/api.h"
+#include "core/world.h"
+#include "model/value.h"
 #include "values/text_room.h"
 
 namespace qorvun {
@@ -19,5 +20,8 @@ char* new_text(ZeqGlobal* record, Write write) {
     text[size] = '\0';
     return text;
 }
+
+// What GetDisplayValueOfSimpleType gives, of a value whose place is known.
+char* new_display_text(const World& world, const ValueRef& value);
 
 }  // namespace qorvun

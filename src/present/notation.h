@@ -7,6 +7,7 @@
 
 #include "model/value.h"
 #include "present/characters.h"
+#include "values/contents_check.h"
 
 namespace qorvun {
 
@@ -15,8 +16,8 @@ inline StringView readable(StringView string, uint64_t limit = kNone) {
     string.count = string.octets() ? std::min(string.count, limit) : 0;
     return string;
 }
-inline StringView readable_string(const ValueRef& value) {
-    return readable(string_of(value), size_limit(value, false));
+inline StringView readable_string(const World& world, const ValueRef& value) {
+    return readable(string_of(value), capacity_of(world, value));
 }
 
 inline std::span<const uint8_t> octets_of(const StringView& string) {
@@ -72,11 +73,13 @@ void add_bits(Text& text, const StringView& bits, uint64_t width = kNone) {
 }
 
 template <class Text>
-void add_arcs(Text& text, const Arcs& arcs) {
+void add_arcs(Text& text, const World& world, const ValueRef& value) {
     text.add('{');
-    for (const uint64_t arc : arcs) {
+    const Arcs arcs(value);
+    uint64_t left = capacity_of(world, value);
+    for (auto next = arcs.begin(); next != arcs.end() && left > 0; ++next, --left) {
         text.add(' ');
-        text.add_number(arc);
+        text.add_number(*next);
     }
     text.add(" }");
 }

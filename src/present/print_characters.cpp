@@ -41,7 +41,7 @@ private:
     template <class Visit>
     void each_piece(Visit visit) const {
         if (!inSegments_) {
-            visit(readable_string(value_));
+            visit(readable_string(out_.world, value_));
             return;
         }
         for (const StringView segment : Segments(value_))

@@ -8,8 +8,8 @@ namespace qorvun {
 
 namespace {
 
-OidOctets contents_of(const ValueRef& value) {
-    const StringView string = readable_string(value);
+OidOctets contents_of(const World& world, const ValueRef& value) {
+    const StringView string = readable_string(world, value);
     return octets_of(string);
 }
 
@@ -38,33 +38,34 @@ bool same_arcs(const Arcs& arcs, OidOctets contents) {
     return contents.empty();
 }
 
-bool same_value(const ValueRef& a, const ValueRef& b) {
+bool same_value(const World& world, const ValueRef& a, const ValueRef& b) {
     const bool aHasArcs = a.type.family() == Family::Arcs, bHasArcs = b.type.family() == Family::Arcs;
     if (aHasArcs && bHasArcs) return same_arcs(Arcs(a), Arcs(b));
-    if (aHasArcs) return b.type.kind() == Kind::OidEncoded && same_arcs(Arcs(a), contents_of(b));
-    if (bHasArcs) return same_value(b, a);
-    return a.type.kind() == b.type.kind() && std::ranges::equal(contents_of(a), contents_of(b));
+    if (aHasArcs) return b.type.kind() == Kind::OidEncoded && same_arcs(Arcs(a), contents_of(world, b));
+    if (bHasArcs) return same_value(world, b, a);
+    return a.type.kind() == b.type.kind() && std::ranges::equal(contents_of(world, a), contents_of(world, b));
 }
 
-bool is_empty(const ValueRef& value) {
-    return value.type.family() == Family::Arcs ? Arcs(value).count() == 0 : contents_of(value).empty();
+bool is_empty(const World& world, const ValueRef& value) {
+    return value.type.family() == Family::Arcs ? Arcs(value).count() == 0 : contents_of(world, value).empty();
 }
 
-const char* name_of_value(const ValueRef& value) {
-    if (is_empty(value)) return nullptr;
+const char* name_of_value(const World& world, const ValueRef& value) {
+    const bool isCut = value.type.family() == Family::Arcs && Arcs(value).count() > capacity_of(world, value);
+    if (isCut || is_empty(world, value)) return nullptr;
     const Schema& schema = value.type.schema();
     for (const NamedValueEntry& named : std::span(schema.table->namedValues, schema.table->namedValueCount)) {
         const TypeRef type = schema.type(named.type);
         if (!named.value || (type.family() != Family::Arcs && type.family() != Family::EncodedOid)) continue;
         const ValueRef other = ValueRef{type, static_cast<uint8_t*>(const_cast<void*>(named.value))}.follow();
-        if (other.place && same_value(value, other)) return named.name;
+        if (other.place && same_value(world, value, other)) return named.name;
     }
     return nullptr;
 }
 
 void print_contents(ValueOut& out, const ValueRef& value) {
     constexpr size_t kLongest = 2047;
-    const OidOctets contents = contents_of(value);
+    const OidOctets contents = contents_of(out.world, value);
     const OidKind kind = value.type.kind() == Kind::OidEncoded ? OidKind::Absolute : OidKind::Relative;
     char room[kLongest];
     TextRoom text(room);
@@ -78,10 +79,10 @@ void print_contents(ValueOut& out, const ValueRef& value) {
 
 void print_oid(ValueOut& out, const ValueRef& value) {
     if (value.type.family() == Family::Arcs)
-        add_arcs(out, Arcs(value));
+        add_arcs(out, out.world, value);
     else
         print_contents(out, value);
-    if (const char* name = name_of_value(value)) {
+    if (const char* name = name_of_value(out.world, value)) {
         out.add("  -- ");
         out.add(name);
         out.add(" --");

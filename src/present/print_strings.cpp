@@ -87,7 +87,7 @@ void print_bits(ValueOut& out, const ValueRef& value) {
         if (load<void*>(value.place)) print_bit_segments(out, value);
         return;
     }
-    const StringView bits = readable_string(value);
+    const StringView bits = readable_string(out.world, value);
     if (has_names_only(value.type, bits))
         print_named_bits(out, value.type, bits);
     else
@@ -95,7 +95,7 @@ void print_bits(ValueOut& out, const ValueRef& value) {
 }
 
 void print_octets(ValueOut& out, const ValueRef& value) {
-    if (!has_segments(value)) return add_octets(out, octets_of(readable_string(value)), out.width);
+    if (!has_segments(value)) return add_octets(out, octets_of(readable_string(out.world, value)), out.width);
     if (load<void*>(value.place)) print_octet_segments(out, value);
 }
 

@@ -9,6 +9,7 @@
 #include "core/user_functions.h"
 #include "model/named_numbers.h"
 #include "model/names.h"
+#include "present/display_text.h"
 #include "present/notation.h"
 #include "present/value_out.h"
 #include "qorvun/present.h"
@@ -45,7 +46,7 @@ public:
 
     void print(const ValueRef& stored, Opening opening = Opening::OnNewLine) {
         ++world_.printDepth;
-        const ValueRef value = stored.follow();
+        const ValueRef value = with_nul(stored.follow());
         if (const DisplayFunction display = display_function(value.type))
             show(value, display);
         else if (!value.place)
@@ -63,6 +64,14 @@ public:
     }
 
 private:
+    // A REAL text may fill its place, and those who show it look for its end.
+    ValueRef with_nul(const ValueRef& value) {
+        if (value.type.kind() != Kind::RealText || !value.inParent) return value;
+        const uint64_t size = string_of(value).count;
+        if (size < value.type->valueSize) return value;
+        return {value.type, static_cast<uint8_t*>(memcpy(allcWork(world_, size + 1), value.place, size))};
+    }
+
     void print_contents(const ValueRef& value, Opening opening) {
         switch (value.type.family()) {
             case Family::Integer:
@@ -121,10 +130,7 @@ private:
     // The function may not come back, and then only work memory is released.
     char* display_text(const ValueRef& value) {
         const auto release = [this](char* text) { zeqFree(world_.record, text); };
-        const std::unique_ptr<char, decltype(release)> text(
-            GetDisplayValueOfSimpleType(world_.record, const_cast<TypeRecord*>(&value.type.record()),
-                                        value.place),
-            release);
+        const std::unique_ptr<char, decltype(release)> text(new_display_text(world_, value), release);
         if (!text) return nullptr;
         const size_t size = strlen(text.get()) + 1;
         return static_cast<char*>(memcpy(work_room(world_, size), text.get(), size));
@@ -201,7 +207,7 @@ private:
     void print_elements(const ValueRef& value, Opening opening) {
         const Schema& schema = value.type.schema();
         const uint64_t nameField = value.type->universalTag;  // counted from 1
-        uint64_t left = size_limit(value, false);
+        uint64_t left = capacity_of(world_, value);
         Items items(out_, opening);
         for (const ValueRef element : Elements(value)) {
             if (left-- == 0) break;

@@ -87,28 +87,36 @@ struct PowerOfTen {
     bool isPlainZero = false;
 };
 
-// Numbers of ISO 6093 may have blanks in front and a comma as their decimal mark. Without a digit behind it,
-// a comma ends the number.
+// Numbers of ISO 6093 may have blanks around their signs and before the exponent, and a comma as their
+// decimal mark. Without a digit behind it, a comma ends the number.
 bool read_power(std::string_view text, PowerOfTen& number) {
     const auto take_digit_run = [&] {
         const std::string_view digits = text.substr(0, digit_run(text));
         text.remove_prefix(digits.size());
         return digits;
     };
-    text.remove_prefix(std::min(text.find_first_not_of(' '), text.size()));
+    skip_blanks(text);
     number.negative = take(text, '-');
     if (!number.negative) take(text, '+');
+    skip_blanks(text);
     number.whole = take_digit_run();
     const bool hasMark = take(text, '.') || (text.size() > 1 && is_digit(text[1]) && take(text, ','));
     if (hasMark) number.fraction = take_digit_run();
     if (number.whole.empty() && number.fraction.empty()) return false;
 
-    const bool hasExponent = take(text, 'E') || take(text, 'e');
+    std::string_view exponent = text;
+    skip_blanks(exponent);
+    const bool hasExponent = take(exponent, 'E') || take(exponent, 'e');
     if (hasExponent) {
-        take(text, '+');
+        text = exponent;
+        skip_blanks(text);
+        const bool isNegative = take(text, '-');
+        if (!isNegative) take(text, '+');
+        skip_blanks(text);
         const char* const end = text.data() + text.size();
         const auto [rest, error] = std::from_chars(text.data(), end, number.exponent);
-        if (error != std::errc{}) return false;
+        if (error != std::errc{} || text[0] == '-') return false;
+        if (isNegative) number.exponent = -number.exponent;
         text = {rest, end};
     }
     if (!ends_number(text)) return false;

@@ -305,8 +305,7 @@ private:
         if (decoded ? !same_decoded(first, second)
                     : !leaves_out(DONT_DO_ENCODED) && !same_encoding(first, second))
             return false;
-        const bool hasUserField = a.type->count == 0;
-        if (hasUserField && world_.userFieldCompare) {
+        if (world_.userFieldCompare) {
             const int code = call_application(
                 world_, [&] { return world_.userFieldCompare(world_.record, a.place, b.place); });
             if (code) fail(world_, Row::UserFieldFunctionFailed);

@@ -1,14 +1,20 @@
 // Values come from the application. Counts and addresses in them are looked at before their contents are.
 #pragma once
 
-#include "core/errors/errors.h"
+#include "core/world.h"
 #include "model/value.h"
 
 namespace qorvun {
 
+// How many units can be read of a value. Contents that lie inline behind a pointer have the room that their
+// bound asks for wherever an encoder would hold them to it.
+inline uint64_t capacity_of(const World& world, const ValueRef& value) {
+    const uint64_t flags = world.record->encodingFlags | world.record->decodingFlags;
+    return size_limit(value, value.type.traits().storage == Storage::Inline && !(flags & NOCONSTRAIN));
+}
+
 inline void check_contents(World& world, const ValueRef& value, uint64_t count, const void* contents) {
-    const bool inPlace = value.inParent && value.type.traits().storage != Storage::Pointer;
-    if (inPlace && count > size_limit(value, false)) fail(world, Row::SizeExceeded, count);
+    if (count > capacity_of(world, value)) fail(world, Row::SizeExceeded, count);
     if (count && !contents) fail(world, Row::NullPointerInValue);
 }
 

@@ -142,7 +142,7 @@ private:
         uint64_t used;
         uint64_t room;
     };
-    static Extent extent(const ValueRef& value) {
+    Extent extent(const ValueRef& value) const {
         const TypeRecord& type = value.type.record();
         const KindTraits& traits = value.type.traits();
         if (traits.storage == Storage::Terminated) {
@@ -167,6 +167,7 @@ private:
         };
         const uint64_t count =
             traits.family == Family::Arcs ? load<uint16_t>(value.place) : value.count_field();
+        check_contents(world_, value, count, value.data());
         const uint64_t capacity = bounded(type) ? std::max(count, type.bound) : count;
         return {type.dataOffset + octets_of(count), type.dataOffset + octets_of(capacity)};
     }

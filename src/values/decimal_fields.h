@@ -69,4 +69,8 @@ constexpr char* put_number(char* out, uint64_t value, size_t width = 1) {
     return put_digits(out, std::max(width, digit_count(value)), value);
 }
 
+inline void skip_blanks(std::string_view& text) {
+    text.remove_prefix(std::min(text.find_first_not_of(' '), text.size()));
+}
+
 }  // namespace qorvun

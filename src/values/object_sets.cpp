@@ -1,6 +1,7 @@
 #include "values/object_sets.h"
 
 #include <new>
+#include <utility>
 
 #include "core/call.h"
 #include "core/errors/return_codes.h"
@@ -75,12 +76,21 @@ KeyIndex* own_index(const ObjectSetRecord& set) {
     return static_cast<KeyIndex*>(set.index);
 }
 
+bool has_first_table(const World& world) {
+    return world.objectSetsOf == world.schema.table;
+}
+
 bool has_own_copy(const World& world) {
-    return world.objectSetTable && world.objectSetTable != world.schema.table->objectSets;
+    return has_first_table(world) && world.objectSetTable &&
+           world.objectSetTable != world.schema.table->objectSets;
+}
+
+const ObjectSetRecord* sets_in_use(const World& world) {
+    return has_own_copy(world) ? world.objectSetTable : world.schema.table->objectSets;
 }
 
 void release_sets(const World& world, ObjectSetRecord* sets) {
-    for (unsigned i = 0; i < world.schema.table->objectSetCount; ++i) {
+    for (unsigned i = 0; i < world.objectSetCount; ++i) {
         for (InfoObjectNode* node = sets[i].first; node;) {
             InfoObjectNode* const next = node->next;
             world.internalFree(node);
@@ -93,7 +103,7 @@ void release_sets(const World& world, ObjectSetRecord* sets) {
 
 void zeqFreeInfoObjectSetMemory(ZeqGlobal* record) {
     World& world = *world_of(record);
-    if (has_own_copy(world)) release_sets(world, const_cast<ObjectSetRecord*>(world.objectSetTable));
+    release_sets(world, const_cast<ObjectSetRecord*>(world.objectSetTable));
     world.objectSetTable = nullptr;
 }
 
@@ -201,12 +211,12 @@ ObjectSetRecord* set_to_change(World* world, int number, const void* object, int
 }  // namespace
 
 const ObjectSetRecord* object_set(const World& world, unsigned number) {
-    return world.objectSetTable && number < world.schema.table->objectSetCount ? &world.objectSetTable[number]
-                                                                               : nullptr;
+    return world.objectSets && number < world.schema.table->objectSetCount ? &sets_in_use(world)[number]
+                                                                           : nullptr;
 }
 
 bool extensible_set(const World& world, unsigned number) {
-    return world.objectSetFlags && world.objectSetFlags[2 * number] & 0x4;
+    return has_first_table(world) && world.objectSetFlags && world.objectSetFlags[2 * number] & 0x4;
 }
 
 ValueRef object_field(const TypeRef& objectClass, void* object, const FieldRecord& field) {
@@ -262,7 +272,10 @@ using namespace qorvun;
 
 void zeqInitObjectSetInfo(ZeqGlobal* record, uint8_t* flags) {
     World& world = *world_of(record);
+    if (const auto releaseCopy = std::exchange(world.terminationHook, nullptr)) releaseCopy(record);
     world.objectSets = true;
+    world.objectSetsOf = world.schema.table;
+    world.objectSetCount = world.schema.table->objectSetCount;
     world.objectSetFlags = flags;
     world.objectSetTable = world.schema.table->objectSets;
 }
@@ -270,9 +283,7 @@ void zeqInitObjectSetInfo(ZeqGlobal* record, uint8_t* flags) {
 InfoObjectNode* zeqGetInfoObjectSet(ZeqGlobal* record, int set) {
     const World* const world = world_of(record);
     if (!world || set < 1 || set > world->schema.table->objectSetCount) return nullptr;
-    const ObjectSetRecord* const sets =
-        world->objectSetTable ? world->objectSetTable : world->schema.table->objectSets;
-    return sets[set - 1].first;
+    return sets_in_use(*world)[set - 1].first;
 }
 
 void* zeqGetInfoObject(ZeqGlobal* record, int set, void* key) {

@@ -9,6 +9,17 @@ namespace {
 TEST(BerDecodeCall, RefusesEveryPrefix) {
     TestWorld world({kRecord}, {.links = kBerLinks});
     expect_prefixes_refused(world, kRecord, kRecordOctets);
+
+    const Type wrapped = sequence("Wrapped", {{"i", integer().tagged(0)},
+                                              {"c", choice("C", {{"n", null()}}).tagged(1)},
+                                              {"a", any().tagged(2)},
+                                              {"s", octets()}});
+    TestWorld other({wrapped}, {.links = kBerLinks});
+    expect_prefixes_refused(other, wrapped,
+                            "30 16 A0 03 02 01 05 A1 02 05 00 A2 04 30 02 05 00 24 05 04 03 41 42 43");
+    expect_prefixes_refused(
+        other, wrapped,
+        "30 80 A0 80 02 01 05 00 00 A1 80 05 00 00 00 A2 80 30 80 00 00 00 00 24 80 04 01 41 00 00 00 00");
 }
 
 TEST(BerDecodeCall, SurvivesChangedOctets) {

@@ -96,6 +96,8 @@ TEST(BerDecodeComponents, Sets) {
         {rec, "31 05 02 01 05 05 00", "D0047E"},
         {open, "31 05 02 01 05 05 00", "D0088E: Mandatory extension field is not present: \"x\""},
         {open, "31 03 02 01 05", "{a 5}"},
+        {set("Rec", {{"a", integer()}}).extensible(), "31 05 02 01 05 85 00", "{a 5}", ZEQ_BER,
+         OLD_STRICT_ENCODING_DECODING_RULES},
     });
 }
 

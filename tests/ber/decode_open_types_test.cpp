@@ -1,5 +1,8 @@
 // Values that are kept as encodings, and those that are decoded all the same.
+#include <sstream>
+
 #include "ber/decode_cases.h"
+#include "support/printed.h"
 
 namespace qorvun::test {
 namespace {
@@ -105,6 +108,42 @@ TEST(BerDecodeOpenTypes, RelaySafeTypesKeepWhatTheyDontKnow) {
     EXPECT_EQ(world.decode(all, "31 06 80 01 00 02 01 05"),
               "{a 5, unknown {bits '1'B, encodings {'800100'H}}}");
     EXPECT_EQ(world.decode(one, "85 01 07"), "unknown : {tag 32773, encoding '850107'H}");
+}
+
+TEST(BerDecodeOpenTypes, StrictDecodingRelaysToo) {
+    const Type rec = sequence("Rec", {{"a", integer()}}).extensible();
+    TestWorld world({rec}, {.links = kBerLinks, .relaySafe = true});
+    world->decodingFlags |= OLD_STRICT_ENCODING_DECODING_RULES;
+    EXPECT_EQ(world.decode(rec, "30 05 02 01 05 85 00"), "{a 5, unknown {bits '1'B, encodings {'8500'H}}}");
+}
+
+TEST(BerDecodeOpenTypes, WhoseTagIsIgnoredHoldACopy) {
+    const Type text = octets().flags(0x0002).named("Text");
+    const auto set = object_set(object_class({{"code", integer(), unique}, {"type", type_field()}}),
+                                {"{code 1, type Text}"});
+    const auto value = [&] { return open_type().selected_by({set, "type", "code", "code"}); };
+    const Type first = sequence("First", {{"code", integer()}, {"value", value()}});
+    const Type last = sequence("Last", {{"value", value()}, {"code", integer()}});
+    const Type fixed = sequence("Fixed", {{"value", fixed_open_type(text)}});
+    TestWorld world({first, last, fixed, text}, {.links = kBerLinks});
+    world->decodingFlags |= AUTOMATIC_ENCDEC | IGNORE_PDU_TAG | IGNORE_DEFER_DECODING;
+    EXPECT_EQ(world.decode(first, "30 07 02 01 01 85 02 41 42"), "{code 1, value Text : '4142'H}");
+    EXPECT_EQ(world.decode(last, "30 07 85 02 41 42 02 01 01"), "{value Text : '4142'H, code 1}");
+    EXPECT_EQ(world.decode(fixed, "30 04 04 02 41 42"), "{value Text : '4142'H}");
+}
+
+TEST_F(OpenTypes, PrintedErrorsDoNotKeepOthersFromBeingFound) {
+    world->decodingFlags |= AUTOMATIC_ENCDEC | PRINT_ERRORS;
+    const auto messages = [&](const Type& type, const char* encoding) {
+        std::istringstream lines(printed(world, [&] { world.decode(type, encoding); }));
+        std::string numbers;
+        for (std::string line; getline(lines, line);) numbers += line.substr(0, 7);
+        return numbers;
+    };
+    EXPECT_EQ(messages(tagged, "30 07 02 01 01 A0 00 05 00"), "D0090E:D0047E:");
+    EXPECT_EQ(messages(selectorLast, "30 08 01 02 FF FF 02 02 00 02"), "D0022E:D0037E:");
+    messages(list, "30 11 30 07 02 02 00 05 02 01 01 30 06 02 01 05 02 01 01");
+    EXPECT_TRUE(world.message().starts_with("D0022E")) << world.message();
 }
 
 }  // namespace

@@ -175,5 +175,25 @@ TEST(BerDecodeStrings, Contents) {
     });
 }
 
+TEST(BerDecodeStrings, WhereTwoRareThingsMeet) {
+    const Type handle = octets().flags(0x0002);
+    const Type named = bits({{"a", 0}, {"d", 3}}).stored(Store::Linked);
+    const Type small = containing(integer(), ~uint64_t{0}, octets().size(0, 3));
+    expect_decoded({
+        {handle, "24 03 04 01 41", "'41'H", ZEQ_BER, IGNORE_PDU_TAG},
+        {containing(null(), ~uint64_t{0}, handle), "24 06 04 01 05 04 01 00", "CONTAINING NULL"},
+        {small, "04 03 02 01 05", "CONTAINING 5"},
+        {small, "04 04 02 02 01 05", "D0063S"},
+        {small, "04 04 02 02 01 05", "CONTAINING 261", ZEQ_BER, NOCONSTRAIN},
+        {bits(), "23 07 03 02 00 FF 03 01 04", "D0035E"},
+        {named.size(0, 4), "03 02 00 80", "'1000'B"},
+        {named.size(0, 4), "03 02 00 88", "D0063S"},
+        {named.size(10, 12), "23 08 03 02 00 90 03 02 07 80", "'1001000010'B"},
+        {utf8(Store::Wide16), "0C 03 E0 83 A9", "D0120S"},
+        {utf8(Store::Wide16), "0C 03 E0 83 A9", "\"\xC3\xA9\"", ZEQ_BER, NOCONSTRAIN},
+        {utf8(Store::Wide16), "0C 02 41 A9", "D0120S", ZEQ_BER, NOCONSTRAIN},
+    });
+}
+
 }  // namespace
 }  // namespace qorvun::test

@@ -78,5 +78,29 @@ TEST(BerDecodeTrace, ShowsWhatBecomesOfAValue) {
 )");
 }
 
+TEST(BerDecodeTrace, ShowsValuesAsWhatTheyAreAndNoLongerThanALine) {
+    std::string manyArcs = "06 18 2A";
+    for (int i = 0; i < 23; ++i) manyArcs += " 07";
+    const struct {
+        Type type;
+        std::string encoding, text;
+    } cases[] = {
+        {oid(), manyArcs, "{ 1 2 7 7 7 7 7 7 7 7 7 7 7 7 7 7 ... }"},
+        {oid(Store::Pointer), manyArcs, "{ 1 2 7 7 7 7 7 7 7 7 7 7 7 7 7 7 7 7 7 ... }"},
+        {integer(Store::Unsigned).width(8), "02 09 00 FF FF FF FF FF FF FF FF", "18446744073709551615"},
+        {visible(), "3A 04 04 02 41 42", "\"AB\""},
+        {bits(Store::Inline).size(0, 8).extensible(), "03 03 04 FF F0", "0x00ff  <1 element is skipped>"},
+        {sequence("Rec", {}), "30 02 05 00", "<skipped>"},
+    };
+    for (const auto& c : cases) {
+        const Type around = sequence("Around", {{"value", c.type}});
+        TestWorld world({around}, {.links = kBerLinks});
+        world->decodingFlags |= DEBUGPDU;
+        const std::string lines =
+            printed(world, [&] { world.decode(around, "30 80 " + c.encoding + " 00 00"); });
+        EXPECT_TRUE(lines.ends_with("  " + c.text + "\nEOC\n")) << lines;
+    }
+}
+
 }  // namespace
 }  // namespace qorvun::test

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "qorvun/link.h"
+#include "support/printed.h"
 #include "support/test_world.h"
 
 namespace qorvun::test {
@@ -172,6 +173,43 @@ TEST(EncodingErrors, RefuseWhatDecodersWould) {
         TestWorld world({text}, {.links = kLinks});
         EXPECT_EQ(encoding_of(world, text, world.make(text, "\"A\x80\""), ZEQ_BER).substr(0, 6), "E0120S");
     }
+}
+
+TEST(EncodingErrors, RefuseWhatNoDecoderTakes) {
+    const Type deferred = fixed_open_type(integer()).implicit(1);
+    const struct {
+        Type type;
+        std::string value, message;
+        EncodingRules rules = ZEQ_BER;
+    } cases[] = {
+        {deferred, "'02'H", "E0037E"},
+        {deferred, "'028201'H", "E0037E"},
+        {deferred, "'020205'H", "E0037E"},
+        {deferred, "'0285010000000005'H", "E0026S"},
+        {octets().flags(0x0002), "'" + std::string(2002, 'A') + "'H", "E0165S", ZEQ_CER},
+        {containing(integer(), ~uint64_t{0}, octets().size(0, 3)), "CONTAINING 261", "E0016S"},
+    };
+    for (const auto& c : cases) {
+        TestWorld world({c.type}, {.links = kLinks});
+        EXPECT_EQ(encoding_of(world, c.type, world.make(c.type, c.value), c.rules).substr(0, 6), c.message)
+            << c.value;
+    }
+
+    const Type arcs = oid(Store::Pointer);
+    TestWorld world({arcs}, {.links = kLinks});
+    const ValueRef value = world.ref(arcs, world.make(arcs, "{1 2 3}"));
+    store<void*>(value.data(), nullptr);
+    EXPECT_EQ(encoding_of(world, arcs, value.place, ZEQ_BER).substr(0, 6), "E0011S");
+}
+
+TEST(RealTexts, EndWithTheirPlace) {
+    const Type rec =
+        sequence("Rec", {{"real", real(Store::Text).capacity(3)}, {"next", octets(Store::Fixed).size(2)}});
+    TestWorld world({rec}, {.links = {zeqLinkBer, zeqLinkBerReal}});
+    auto* const value = static_cast<uint8_t*>(world.make(rec, "{real \"111\", next '3939'H}"));
+    value[3] = '1';
+    EXPECT_EQ(encoding_of(world, rec, value, ZEQ_BER).find("31 39"), std::string::npos);
+    EXPECT_NE(printed(world, [&] { zeqPrintPDU(world, 1, value); }).find("real 1111E0,"), std::string::npos);
 }
 
 // What lies behind a string in its parent's record stays there, whatever its count or a lost NUL says.

@@ -118,11 +118,15 @@ TEST(Traces, AreTheSameInBothDirections) {
                                               {"wide", bmp()},
                                               {"utf8", chars(12, Store::Wide16)},
                                               {"date", iso_time(31)},
+                                              {"letters", ia5(Store::Linked)},
+                                              {"any", any(Store::Linked)},
+                                              {"tagged", any().tagged(0)},
                                               {"inside", containing(integer())}})
                              .extensible();
     const std::string stringsValue = "{pieces '41'H '4243'H, long '" + std::string(4000, '4') +
                                      "'H, bits '10000000'B '1'B, wide \"more than a line\", utf8 "
-                                     "\"\xC3\xA9\", date \"2024-01-31\", inside CONTAINING 5, unknown "
+                                     "\"\xC3\xA9\", date \"2024-01-31\", letters \"a\" \"b\", any '0201'H "
+                                     "'05'H, tagged '0500'H, inside CONTAINING 5, unknown "
                                      "{bits '11'B, encodings {'820102'H, 'A38005000000'H}}}";
     TestWorld world({kRecord, strings}, {.links = kRecordLinks, .relaySafe = true});
     const struct {
@@ -143,6 +147,19 @@ TEST(Traces, AreTheSameInBothDirections) {
             EXPECT_NE(sent.find(line), std::string::npos) << sent;
             world->encodingFlags = world->decodingFlags = NOTRAPPING;
         }
+}
+
+TEST(Traces, NameADeferredValueAndComeWithALengthQuery) {
+    const Type number = integer().named("Number");
+    const Type rec = sequence("Rec", {{"later", fixed_open_type(number)}});
+    TestWorld world({rec, number}, {.links = kRecordLinks});
+    world->encodingFlags |= DEBUGPDU | DEFINITE | IGNORE_DEFER_DECODING | DETERMINE_ENC_LENGTH;
+    DataBuffer length{};
+    void* const value = world.make(rec, "{later Number : 5}");
+    EXPECT_EQ(printed(world, [&] { zeqEncode(world, 1, value, &length); }),
+              "Rec SEQUENCE: tag = [UNIVERSAL 16] constructed; length = 3\n"
+              "  later Number INTEGER: tag = [UNIVERSAL 2] primitive; length = 1\n"
+              "    5\n");
 }
 
 }  // namespace

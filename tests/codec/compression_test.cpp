@@ -78,6 +78,7 @@ TEST_F(Compression, RefusesWhatIsNotACompressedEncoding) {
         {"80 80 80 80 80 80 80 80 80 80 01 01 00", 5},  // a length of 11 octets
         {"81 80 80 80 80 80 80 80 80 00 01 00", 18},    // 2^63 octets
         {"05 03 01 02 03", 115},
+        {"88 09 01 00", 5},  // 1033 octets out of one
     };
     for (const auto& [text, code] : cases) {
         std::vector<uint8_t> octets = hex(text);

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <csignal>
 
 #include "core/frame.h"
 #include "qorvun/link.h"
@@ -91,6 +92,31 @@ TEST_F(ContainedTest, CountAsLevelsOfNesting) {
         world.decode(twice, "04 05 04 03 02 01 05");
         EXPECT_EQ(world.code(), limit == 1 ? 109 : 0);
     }
+}
+
+TEST_F(ContainedTest, GoThroughTheHooksThatThereAre) {
+    const Type type = containing(number, ZEQ_DER);
+    TestWorld world({type, number}, {.links = kBerLinks});
+    static int traced;
+    traced = 0;
+    UserHookTable hooks{};
+    world->userHookTable = &hooks;
+    EXPECT_EQ(world.decode(type, "04 03 02 01 05"), "CONTAINING 5");
+    EXPECT_TRUE(world.decode(type, "04 02 02 00").starts_with("D0037E"));
+
+    hooks.nested = 1;
+    hooks.trace = [](ZeqGlobal*, int, uint64_t*) { ++traced; };
+    for (const uint8_t traceOn : {0, 1}) {
+        hooks.traceOn = traceOn;
+        printed(world, [&] { world.decode(type, "04 03 02 01 05"); });
+        EXPECT_EQ(traced, 2 * traceOn);
+    }
+
+    hooks.nested = 0;
+    hooks.decode = [](ZeqGlobal*, int*, DataBuffer*, void**) { return raise(SIGSEGV); };
+    world->decodingFlags = TRAPPING;
+    EXPECT_TRUE(world.decode(type, "04 03 02 01 05").starts_with("D0014S")) << world.message();
+    EXPECT_EQ(world->encodingRules, ZEQ_BER);
 }
 
 TEST_F(ContainedTest, AFailureInsideEndsTheCall) {

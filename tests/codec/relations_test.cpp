@@ -37,6 +37,35 @@ TEST_F(RelationsTest, AnAbsentSelectorHasItsDefault) {
     EXPECT_EQ(world.decode(last, "30 08 A0 03 01 01 FF 02 01 02"), "{value Flag : TRUE, code 2}");
 }
 
+TEST_F(RelationsTest, ALaterValueOfTheSelectorsTypeHasNoSay) {
+    const Type header = sequence("Header", {{"code", integer(), default_("1")}});
+    const Type rec =
+        sequence("Rec", {{"header", header}, {"value", value()}, {"trailer", header}}).flags(0x0100);
+    for (const uint32_t flags : {0u, uint32_t{DONT_FREE_ENCODED}}) {
+        TestWorld world({rec, number, flag}, {.links = {zeqLinkBer}});
+        automatic(world)->decodingFlags |= flags;
+        for (const char* encoding :
+             {"30 0D 30 03 02 01 01 02 01 05 30 03 02 01 02", "30 0A 30 00 02 01 05 30 03 02 01 02"})
+            EXPECT_TRUE(world.decode(rec, encoding).ends_with("Number : 5, trailer {code 2}}"))
+                << world.message();
+    }
+}
+
+TEST_F(RelationsTest, WhatWaitedUnderBerPassesTheHooksBy) {
+    const Type rec = sequence("Rec", {{"value", value()}, {"code", integer()}});
+    TestWorld world({rec, number, flag}, {.links = {zeqLinkBer}});
+    static int errors;
+    errors = 0;
+    UserHookTable hooks{};
+    hooks.error = [](ZeqGlobal*, int, const void*) { return ++errors; };
+    automatic(world)->userHookTable = &hooks;
+    EXPECT_EQ(world.decode(rec, "30 06 02 01 05 02 01 01"), "{value Number : 5, code 1}");
+    EXPECT_TRUE(world.decode(rec, "30 06 02 01 05 02 01 02")
+                    .ends_with("of field 'value' (type: OpenType) PDU #1 'Rec'."))
+        << world.message();
+    EXPECT_EQ(errors, 1);
+}
+
 TEST_F(RelationsTest, WithoutAnObjectThatFits) {
     const Type closed = sequence("Closed", {{"code", integer()}, {"value", value()}});
     TestWorld world({closed, number, flag}, {.links = {zeqLinkBer}});

@@ -23,7 +23,9 @@ void expect_prefixes_refused(TestWorld& world, const Type& type, const std::stri
     for (size_t size = 1; size < octets.size(); ++size) {
         const std::string prefix = world.notation_of(std::span(octets).first(size));
         const std::string result = world.decode(type, prefix);
-        EXPECT_NE(world.code(), 0) << prefix << " gives " << result;
+        const bool isBinary = world.notation() == TestWorld::Notation::Hex;
+        EXPECT_TRUE(isBinary ? world.code() == ZEQ_END_OF_INPUT : world.code() != 0)
+            << prefix << " gives " << result;
         ASSERT_EQ(CountingMemory::live(), live) << "not released after " << prefix;
     }
 }

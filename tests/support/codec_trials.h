@@ -18,7 +18,8 @@ void expect_same_in_every_form(
     const Codec& codec, const Type& type, const std::string& value, const std::string& encoding,
     const std::function<Type(const Type&)>& around = [](const Type& t) { return t; });
 
-// A good encoding that breaks off anywhere is refused, and nothing stays allocated.
+// A good encoding that breaks off anywhere is refused, and nothing stays allocated. The binary rules tell
+// by their code that more must come.
 void expect_prefixes_refused(TestWorld& world, const Type& type, const std::string& encoding);
 
 // With any allocation failing, encoding and decoding return 8, and nothing stays allocated.

@@ -60,6 +60,7 @@ public:
     enum class Notation : bool { Hex, Text };
     void use(uint32_t encodingRules, std::optional<Notation> notation = {});
     std::vector<uint8_t> octets_of(std::string_view encoding) const;
+    Notation notation() const { return notation_; }
     std::string notation_of(std::span<const uint8_t> octets) const;
     // From value notation to an encoding and back. When the call fails, its message.
     std::string encode(const Type& type, std::string_view value);

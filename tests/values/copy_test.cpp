@@ -9,6 +9,7 @@
 #include "qorvun/flags.h"
 #include "qorvun/link.h"
 #include "qorvun/values.h"
+#include "support/printed.h"
 #include "support/test_world.h"
 #include "values/copy.h"
 
@@ -251,6 +252,38 @@ TEST(BrokenValues, EndTheCall) {
         EXPECT_EQ(zeqCpyValue(world, pdu, value, &copy), code);
         EXPECT_EQ(zeqCmpValue(world, pdu, value, value), code);
     }
+}
+
+TEST(BrokenValues, AreReadNoFurtherThanTheirCapacityWhereverTheyLie) {
+    const struct {
+        Type type;
+        const char* value;
+    } cases[] = {
+        {octets(Store::Inline).size(0, 3), "'414243'H"},
+        {sequence_of(integer(), Store::Inline).size(0, 3), "{1, 2, 3}"},
+        {oid(Store::Inline).size(0, 3), "{1 2 3}"},
+    };
+    for (const auto& c : cases)
+        for (const Type& type : {c.type, c.type.pointer()}) {
+            SCOPED_TRACE(type.form());
+            TestWorld world({type}, kLinked);
+            void* const value = world.make(type, c.value);
+            const auto text = [&] { return printed(world, [&] { zeqPrintPDU(world, 1, value); }); };
+            const std::string whole = text();
+            *world.ref(type, value).follow().place = 200;
+            void* copy = nullptr;
+            EXPECT_EQ(zeqCpyValue(world, 1, value, &copy), 16);
+            EXPECT_EQ(zeqCmpValue(world, 1, value, value), 16);
+            EXPECT_EQ(text(), whole);
+        }
+}
+
+TEST(OpenTypes, InThePackedLayoutAreShownToTheApplicationToo) {
+    const Type open = open_type().packed();
+    TestWorld world({open}, kLinked);
+    zeqSetUserFieldCpyCmp(world, nullptr, [](ZeqGlobal*, void*, void*) { return 1; });
+    void* const value = world.make(open, "'0500'H");
+    EXPECT_EQ(zeqCmpValue(world, 1, value, value), 40);
 }
 
 TEST(BrokenValues, EndATrappedCallWithoutALeak) {

@@ -58,14 +58,22 @@ TEST_F(ObjectSetsTest, AnApplicationAddsAndRemovesObjects) {
 }
 
 // An application may give its world another control table.
-TEST_F(ObjectSetsTest, EndWithTheirTable) {
+TEST_F(ObjectSetsTest, WaitForTheirTable) {
     TestWorld world({message(set), number});
     EXPECT_EQ(zeqAddInfoObject(world, 1, world.make(coded, "{code 3, type Number}")), 0);
+    ZeqGlobal duplicate;
+    world->mallocFn = malloc;  // which does not suit the function that releases the sets
+    ASSERT_EQ(zeqDupWorld(world, &duplicate), 0);
+    world->mallocFn = CountingMemory::allocate;
+    void* const four = world.make(coded, "{code 4, type Number}");
     Table without({number});
     ControlTable* const own = std::exchange(world->controlTable, without);
     EXPECT_EQ(codes(world), "");
+    EXPECT_EQ(zeqAddInfoObject(&duplicate, 1, four), 0);
     world->controlTable = own;
-    EXPECT_EQ(codes(world), "1 2 ");
+    EXPECT_EQ(zeqAddInfoObject(world, 1, world.make(coded, "{code 5, type Number}")), 0);
+    EXPECT_EQ(codes(world), "5 4 3 1 2 ");
+    zeqterm(&duplicate);
 }
 
 TEST_F(ObjectSetsTest, RefusesWhatItCannotChange) {

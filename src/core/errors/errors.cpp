@@ -163,7 +163,7 @@ void add_argument(MessageText& out, const World& world, ArgumentKind kind, const
 void add_path(MessageText& out, const World& world, Row row) {
     out.add("; check");
     const ContextFrame* inner = world.call.errorContext;
-    const bool hasPath = inner && inner->parent && inner->kind != FrameKind::Root;
+    const bool hasPath = inner && inner->parent && (inner->kind != FrameKind::Root || world.mode.nestedCall);
     const bool namesPdus = world.mode.isDecoder || world.mode.checking;
     int64_t pdu = world.record->pduNumber;
     if (hasPath) {

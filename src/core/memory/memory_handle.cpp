@@ -1,12 +1,13 @@
 // Memory pools: what is allocated while one is active can be dropped all at once.
 //
-// A block is a row of fragments, each with its length in front of its data, and ends with a free one. Free
-// fragments of all blocks form one ring; the pool points to a large one of them. An allocation cuts from
-// there, so that decoding takes octets one behind the other, and looks at a few others at most. A released
-// fragment merges with its free neighbours. So every operation takes constant time.
+// A block is a row of fragments, each with its length in front of its data, and ends with a free one. An
+// allocation cuts from one large free fragment, so that decoding takes octets one behind the other. All other
+// free ones lie in a search tree by their room, which is asked when that one is too small. A released
+// fragment merges with its free neighbours.
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
+#include <utility>
 
 #include "core/errors/return_codes.h"
 #include "core/memory/memory.h"
@@ -21,8 +22,8 @@ struct Fragment {
     State state : 2;
     uint64_t length : 62;  // of the data
     Fragment* before;      // in the same block; none: the first
-    Fragment* next;        // in the ring of free ones
-    Fragment* previous;
+    Fragment* smaller;     // in the tree of free ones
+    Fragment* larger;
 
     Fragment(State state, uint64_t length, Fragment* before)
         : state(state), length(length & kLongest), before(before) {}
@@ -30,6 +31,63 @@ struct Fragment {
     uint8_t* data() { return reinterpret_cast<uint8_t*>(this + 1); }
     Fragment* behind() { return reinterpret_cast<Fragment*>(data() + length); }
     bool is_free() const { return state == State::Free || state == State::Last; }
+    // For an allocation and its header; the last one of a block must stay.
+    uint64_t room() const { return length + (state == State::Last ? 0 : sizeof(Fragment)); }
+};
+
+// A treap: ordered by room and address, and balanced by a rank that is as good as random.
+class FreeTree {
+public:
+    void add(Fragment* fragment) {
+        Fragment** link = &root_;
+        while (*link && rank(*link) > rank(fragment)) link = &side(*link, fragment);
+        Fragment* rest = std::exchange(*link, fragment);
+        Fragment** smaller = &fragment->smaller;
+        Fragment** larger = &fragment->larger;
+        while (rest) {
+            Fragment**& end = precedes(rest, fragment) ? smaller : larger;
+            *end = rest;
+            end = &side(rest, fragment);
+            rest = *end;
+        }
+        *smaller = *larger = nullptr;
+    }
+
+    void remove(const Fragment* fragment) {
+        Fragment** link = &root_;
+        while (*link != fragment) link = &side(*link, fragment);
+        Fragment* smaller = fragment->smaller;
+        Fragment* larger = fragment->larger;
+        while (smaller && larger) {
+            Fragment*& higher = rank(smaller) > rank(larger) ? smaller : larger;
+            *link = higher;
+            link = &side(higher, fragment);
+            higher = *link;
+        }
+        *link = smaller ? smaller : larger;
+    }
+
+    Fragment* smallest_with(uint64_t room) const {
+        Fragment* found = nullptr;
+        for (Fragment* next = root_; next; next = next->room() < room ? next->larger : next->smaller)
+            if (next->room() >= room) found = next;
+        return found;
+    }
+
+private:
+    static uint64_t rank(const Fragment* fragment) {
+        const uint64_t mixed = reinterpret_cast<uintptr_t>(fragment) * 0x9E3779B97F4A7C15;
+        return (mixed ^ mixed >> 32) * 0xD6E8FEB86659FD93;
+    }
+    static bool precedes(const Fragment* a, const Fragment* b) {
+        return a->room() != b->room() ? a->room() < b->room() : a < b;
+    }
+    // Where the way from a node to a fragment goes on.
+    static Fragment*& side(Fragment* node, const Fragment* fragment) {
+        return precedes(fragment, node) ? node->smaller : node->larger;
+    }
+
+    Fragment* root_ = nullptr;
 };
 
 struct Block {
@@ -47,42 +105,35 @@ constexpr uint64_t kSmallestRest = kHeader + 8;
 }  // namespace
 
 struct MemoryHandle {
-    uint64_t minBlockSize;
-    uint64_t totalSize;
-    uint32_t blockCount;
-    Block* blocks;  // newest first
-    Fragment* free;
+    uint32_t minBlockSize;
+    uint32_t blockCount = 0;
+    uint64_t totalSize = sizeof(MemoryHandle);
+    Block* blocks = nullptr;   // newest first
+    Fragment* hint = nullptr;  // the free fragment that is tried first
+    FreeTree others = {};
 
     void add_free(Fragment* fragment) {
-        if (!free) {
-            fragment->next = fragment->previous = free = fragment;
-            return;
-        }
-        fragment->next = free;
-        fragment->previous = free->previous;
-        fragment->previous->next = free->previous = fragment;
-        if (fragment->length > free->length) free = fragment;
+        if (!hint || fragment->length > hint->length) std::swap(hint, fragment);
+        if (fragment) others.add(fragment);
     }
 
     void remove_free(Fragment* fragment) {
-        fragment->previous->next = fragment->next;
-        fragment->next->previous = fragment->previous;
-        if (free == fragment) free = fragment->next == fragment ? nullptr : fragment->next;
+        if (fragment == hint)
+            hint = nullptr;
+        else
+            others.remove(fragment);
     }
 
     void make_empty(Block* block) {
         add_free(new (block->first()) Fragment(State::Last, block->length - kHeader, nullptr));
     }
 
-    Fragment* find(uint64_t size) {
-        constexpr int kTries = 32;
-        for (int i = 0; free && i < kTries; ++i, free = free->next)
-            if (free->length >= size + (free->state == State::Last ? kHeader : 0)) return free;
-        return nullptr;
+    Fragment* find(uint64_t size) const {
+        return hint && hint->room() >= size + kHeader ? hint : others.smallest_with(size + kHeader);
     }
 
     bool add_block(const ZeqGlobal& record, uint64_t size) {
-        const uint64_t usable = std::max(size, minBlockSize);
+        const uint64_t usable = std::max<uint64_t>(size, minBlockSize);
         auto* block = static_cast<Block*>(record.mallocFn(usable + kBlockOverhead));
         if (!block) return false;
         *block = {blocks, usable + 2 * kHeader, {}};
@@ -109,8 +160,7 @@ struct MemoryHandle {
             Fragment* const cut = fragment->behind();
             new (cut) Fragment(state, rest, fragment);
             if (state == State::Free) cut->behind()->before = cut;
-            add_free(cut);
-            free = cut;
+            if (Fragment* const earlier = std::exchange(hint, cut)) others.add(earlier);
         }
         fragment->state = State::Used;
         return fragment->data();
@@ -169,7 +219,7 @@ MemoryHandle* zeqCreateMemoryHandle(ZeqGlobal* record, uint32_t minBlockSize) {
     if (!world_of(record)) return nullptr;
     auto* handle = static_cast<MemoryHandle*>(record->mallocFn(sizeof(MemoryHandle)));
     if (!handle) return nullptr;
-    *handle = {minBlockSize, sizeof(MemoryHandle), 0, nullptr, nullptr};
+    *handle = {minBlockSize};
     zeqSetActiveMemoryHandle(record, handle);
     return handle;
 }
@@ -200,7 +250,8 @@ MemoryHandle* zeqGetActiveMemoryHandle(ZeqGlobal* record) {
 
 int zeqCleanMemoryHandle(ZeqGlobal* record, MemoryHandle* handle) {
     if (!record || !handle) return kBadArgument;
-    handle->free = nullptr;
+    handle->hint = nullptr;
+    handle->others = {};
     for (Block* block = handle->blocks; block; block = block->next) handle->make_empty(block);
     return 0;
 }

@@ -11,23 +11,19 @@
 
 namespace qorvun {
 
-namespace {
-
 // What a decoder converts, joins or puts elsewhere than behind a pointer, it copies whatever the type says.
-bool held_as_encoded(const TypeRef& type) {
+bool may_stay_in_input(const TypeRef& type) {
+    if (!refers_to_input(type.record())) return false;
     if (type.family() == Family::OpenType)
         return type.kind() == Kind::OpenType || !replaces_tag(type.record());
     const KindTraits& traits = type.traits();
     return traits.storage == Storage::Pointer && traits.unit <= 1 && traits.family != Family::Arcs;
 }
 
-}  // namespace
-
 bool octets_in_input(const World& world, const TypeRef& type) {
     constexpr uint64_t kByTypeIndex = 0x2, kOwnObjects = 0x4;
     const ZeqGlobal& record = *world.record;
-    if (!refers_to_input(type.record()) || !held_as_encoded(type) || world.call.inputIsTemporary ||
-        record.decodingFlags & COMPRESS ||
+    if (!may_stay_in_input(type) || world.call.inputIsTemporary || record.decodingFlags & COMPRESS ||
         (record.internalFlags & (kByTypeIndex | kOwnObjects)) == (kByTypeIndex | kOwnObjects))
         return false;
     switch (record.encodingRules) {

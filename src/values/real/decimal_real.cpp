@@ -57,11 +57,6 @@ void take_exponent(std::string_view digits, bool negative, Scan& scan) {
 
 enum class Blanks { Leading, Anywhere };
 
-void skip_blanks(std::string_view& text) {
-    while (take(text, ' ')) {
-    }
-}
-
 Scan scan_decimal(std::string_view text, Blanks blanks) {
     Scan scan;
     const auto skip_inner_blanks = [&] {

@@ -22,12 +22,16 @@ struct Digits {
 
 Digits digits_of(std::string_view mantissa) {
     constexpr std::string_view zero = "0";
-    const size_t point = std::min(mantissa.find('.'), mantissa.size());
+    skip_blanks(mantissa);
+    mantissa = mantissa.substr(0, mantissa.find_last_not_of(' ') + 1);
+    const size_t point = std::min(mantissa.find_first_of(".,"), mantissa.size());
     Digits digits;
     digits.whole = mantissa.substr(0, point);
     if (take(digits.whole, '-')) digits.sign = "-";
+    if (digits.whole.starts_with("+ ")) take(digits.whole, '+');
+    skip_blanks(digits.whole);
     digits.whole.remove_prefix(std::min(digits.whole.find_first_not_of('0'), digits.whole.size()));
-    if (digits.whole.empty() && !mantissa.starts_with('.')) digits.whole = zero;
+    if (digits.whole.empty() && (point != 0 || mantissa.empty())) digits.whole = zero;
 
     digits.fraction = mantissa.substr(std::min(point + 1, mantissa.size()));
     if (!digits.fraction.empty()) {
@@ -41,11 +45,17 @@ Digits digits_of(std::string_view mantissa) {
 void add_exponent(std::string_view written, size_t fractionDigits, TextRoom& text) {
     constexpr size_t kLongestWritten = 7;
     constexpr size_t kShown = 4;
-    const bool tooLong = written.size() > kLongestWritten;
-    if (tooLong) written = written.substr(0, kShown);
-    take(written, '+');
+    skip_blanks(written);
+    const bool hasSign = written.starts_with('-') || written.starts_with('+');
+    const bool isNegative = written.starts_with('-');
+    written.remove_prefix(hasSign);
+    skip_blanks(written);
+    written = written.substr(0, written.find(' '));
+    const bool tooLong = hasSign + written.size() > kLongestWritten;
+    if (tooLong) written = written.substr(0, kShown - hasSign);
     int64_t exponent = 0;
     std::from_chars(written.data(), written.data() + written.size(), exponent);
+    if (isNegative) exponent = -exponent;
     text.add_number(tooLong ? exponent : exponent - static_cast<int64_t>(fractionDigits));
     if (tooLong) text.add(kCut);
 }

@@ -30,6 +30,15 @@ std::optional<ScannedTime> read_text(const char* text, TimeType type) {
     return scanned;
 }
 
+// Up to nine digits behind the leading zeros. Zeros at their end stay, since they tell the precision.
+Fraction as_written(std::string_view digits) {
+    const size_t zeros = std::min(digits.find_first_not_of('0'), digits.size());
+    Fraction fraction{0, zeros};
+    for (const char digit : digits.substr(zeros, 9))
+        fraction = {fraction.value * 10 + static_cast<unsigned>(digit - '0'), fraction.digits + 1};
+    return fraction;
+}
+
 template <class Number>
 int text_to_numbers(ZeqGlobal* world, const char* text, TimeType type, std::array<Number*, 6> fields,
                     uint32_t* fraction, uint16_t* precision, int* difference) {
@@ -41,6 +50,7 @@ int text_to_numbers(ZeqGlobal* world, const char* text, TimeType type, std::arra
 
     Fraction ofSecond;
     const TimeStruct time = time_value(*scanned, ofSecond);
+    if (scanned->fields == 6) ofSecond = as_written(scanned->fraction);
     if (ofSecond.digits > std::numeric_limits<uint16_t>::max()) return kBadTime;
 
     const int16_t values[] = {time.year, time.month, time.day, time.hour, time.minute, time.second};

@@ -57,6 +57,19 @@ TEST_F(MemoryHandleTest, PrintsItsBlocksAndFragments) {
     free(printed);
 }
 
+TEST_F(MemoryHandleTest, AddsNoBlockWhileAFreePieceIsLargeEnough) {
+    std::vector<void*> pieces;
+    for (uint64_t i = 0; i < 4000; ++i) pieces.push_back(zeqMalloc(world, i % 200 == 100 ? 900 : 8));
+    const uint32_t blocks = stats().blockCount;
+    for (size_t round = 0; round < 20; ++round) {
+        for (size_t i = 0; i < pieces.size(); i += 2) zeqFree(world, pieces[i]);
+        for (size_t i = 100; i < pieces.size(); i += 200) pieces[i] = zeqMalloc(world, 900);
+        for (size_t i = 0; i < pieces.size(); i += 2)
+            if (i % 200 != 100) pieces[i] = zeqMalloc(world, 8);
+    }
+    EXPECT_EQ(stats().blockCount, blocks);
+}
+
 // Every piece keeps its octets whatever happens around it, and all free room comes together again.
 TEST_F(MemoryHandleTest, KeepsPiecesApartInAnyOrderOfUse) {
     std::mt19937 random(1);
