@@ -262,15 +262,69 @@ ZEQ_API int zeqIdentifyPDUByEXERName(ZeqGlobal *world, const char *namespaceUri,
 
 /* ---- for generated code ------------------------------------------------------------------- */
 
+/* Generated code only passes the addresses of handlers on; their argument is the library's own. */
 typedef struct ExerValueFrame ExerValueFrame;
-typedef void (*ExerEncodeHandler)(ExerValueFrame *frame);
+typedef void ExerEncodeHandler(ExerValueFrame *frame);
 
 /* Links the encoder: handlers[i] serves the kind kinds[i], and variants[i] the slot slots[i]. A value that
  * needs a slot which stays empty gives 25. */
 ZEQ_API void zeqLink_EExer(ZeqGlobal *world, ExerRootInfo *root, uint16_t count, const uint32_t *kinds,
-                           const ExerEncodeHandler *handlers, uint16_t variantCount, const uint32_t *slots,
-                           const ExerEncodeHandler *variants);
+                           ExerEncodeHandler *const *handlers, uint16_t variantCount, const uint32_t *slots,
+                           ExerEncodeHandler *const *variants);
+
+/* Links the texts of REAL values. */
 ZEQ_API void zeqLink_ExerReal(ZeqGlobal *world);
+
+/* What zeqEncode calls under ZEQ_EXER. It checks the constraints of a PDU that has ZEQ_EXER_CHECKED.
+ * Comparing a list with its DEFAULT-FOR-EMPTY value needs zeqLinkCmpValue. */
+ZEQ_API int zeqEXEREncode(ZeqGlobal *world, int pdunum, void *value, DataBuffer *output, uint32_t flags);
+
+/* The encoder's handlers, with the kinds they are for. */
+ZEQ_API ExerEncodeHandler _zeq_eex_int;           /* 0, 55 */
+ZEQ_API ExerEncodeHandler _zeq_eex_huge_int;      /* 62 */
+ZEQ_API ExerEncodeHandler _zeq_eex_enum;          /* 6, 58 */
+ZEQ_API ExerEncodeHandler _zeq_eex_bool;          /* 8 */
+ZEQ_API ExerEncodeHandler _zeq_eex_null;          /* 5 */
+ZEQ_API ExerEncodeHandler _zeq_eex_real;          /* 7 */
+ZEQ_API ExerEncodeHandler _zeq_eex_char_real;     /* 59 */
+ZEQ_API ExerEncodeHandler _zeq_eex_mixed_real;    /* 60 */
+ZEQ_API ExerEncodeHandler _zeq_eex_pad_bit;       /* 1, 2 */
+ZEQ_API ExerEncodeHandler _zeq_eex_unbnd_bit;     /* 3, 4 */
+ZEQ_API ExerEncodeHandler _zeq_eex_unbnd_octet;   /* 20, 21, 68 */
+ZEQ_API ExerEncodeHandler _zeq_eex_pad_char;      /* 22 */
+ZEQ_API ExerEncodeHandler _zeq_eex_unbnd_char;    /* 23, 24, 25, 78 */
+ZEQ_API ExerEncodeHandler _zeq_eex_4byte_char;    /* 53, 54 */
+ZEQ_API ExerEncodeHandler _zeq_eex_utc_time;      /* 29, 30 */
+ZEQ_API ExerEncodeHandler _zeq_eex_unbnd_objid;   /* 26, 28 */
+ZEQ_API ExerEncodeHandler _zeq_eex_link_objid;    /* 27 */
+ZEQ_API ExerEncodeHandler _zeq_eex_encoded_objid; /* 63, 74 */
+ZEQ_API ExerEncodeHandler _zeq_eex_seq;           /* 11, 12, 56, 57 */
+ZEQ_API ExerEncodeHandler _zeq_eex_choice;        /* 13 */
+ZEQ_API ExerEncodeHandler _zeq_eex_unbnd_seqof;   /* 14, 16, 17, 19 */
+ZEQ_API ExerEncodeHandler _zeq_eex_link_seqof;    /* 15, 18 */
+ZEQ_API ExerEncodeHandler _zeq_eex_dlink_seqof;   /* 47, 48, 76, 77 */
+ZEQ_API ExerEncodeHandler _zeq_eex_unbnd_any;     /* 10 */
+ZEQ_API ExerEncodeHandler _zeq_eex_opentype;      /* 51, 64, 65 */
+ZEQ_API ExerEncodeHandler _zeq_eex_containing;    /* 75 */
+ZEQ_API ExerEncodeHandler _zeq_eex_not_supported; /* does what an empty slot does */
+
+/* Its variants, with their slots. */
+ZEQ_API ExerEncodeHandler _zeq_eex_normal_int;          /* 0 */
+ZEQ_API ExerEncodeHandler _zeq_eex_normal_enum;         /* 1 */
+ZEQ_API ExerEncodeHandler _zeq_eex_base64_unbnd_char;   /* 2, 6, 8 */
+ZEQ_API ExerEncodeHandler _zeq_eex_normal_unbnd_char;   /* 3, 7, 9 */
+ZEQ_API ExerEncodeHandler _zeq_eex_base64_unbnd_octet;  /* 4, 18 */
+ZEQ_API ExerEncodeHandler _zeq_eex_normal_unbnd_octet;  /* 5, 19 */
+ZEQ_API ExerEncodeHandler _zeq_eex_anyel_nlltrm_char;   /* 10 */
+ZEQ_API ExerEncodeHandler _zeq_eex_base64_4byte_char;   /* 11 */
+ZEQ_API ExerEncodeHandler _zeq_eex_normal_4byte_char;   /* 12 */
+ZEQ_API ExerEncodeHandler _zeq_eex_qname_seq;           /* 14 */
+ZEQ_API ExerEncodeHandler _zeq_eex_anyattr_nlltrm_char; /* 16 */
+ZEQ_API ExerEncodeHandler _zeq_eex_normal_real;         /* 20 */
+ZEQ_API ExerEncodeHandler _zeq_eex_modified_real;       /* 21 */
+ZEQ_API ExerEncodeHandler _zeq_eex_normal_char_real;    /* 22 */
+ZEQ_API ExerEncodeHandler _zeq_eex_modified_char_real;  /* 23 */
+ZEQ_API ExerEncodeHandler _zeq_eex_decimal_char_real;   /* 24 */
 
 #ifdef __cplusplus
 }

@@ -7,10 +7,11 @@
 using namespace qorvun;
 
 void zeqLink_EExer(ZeqGlobal* record, ExerRootInfo* root, uint16_t count, const uint32_t* kinds,
-                   const ExerEncodeHandler* handlers, uint16_t variantCount, const uint32_t* slots,
-                   const ExerEncodeHandler* variants) {
+                   ExerEncodeHandler* const* handlers, uint16_t variantCount, const uint32_t* slots,
+                   ExerEncodeHandler* const* variants) {
     World& world = *world_of(record);
     world.exerRootInfo = root;
+    world.linked(Coder::Exer).encode = zeqEXEREncode;
     zeqPrintEXERValueFp = zeqPrintXerValue;
     assign_handlers(world.handlers.exerEncodeHandlers, count, kinds, handlers);
     assign_handlers(world.handlers.exerEncodeVariants, variantCount, slots, variants);

@@ -77,18 +77,9 @@ void write_character(XmlOut& out, uint32_t code, bool asUtf8) {
 
 // The length of the sequence that the text begins with.
 size_t checked_sequence(World& world, std::string_view text) {
-    constexpr uint32_t kLeastCode[] = {0, 0, 0x80, 0x800, 0x10000, 0x200000, 0x4000000};  // by length
-    const auto lead = static_cast<uint8_t>(text[0]);
-    const auto length = static_cast<size_t>(std::countl_one(lead));
-    if (length == 1) fail(world, Row::XmlBadStringCharacter, 0);
-    if (length >= std::size(kLeastCode) || length > text.size())
-        fail(world, Row::XmlBadStringCharacter, lead);
-    const Utf8Character character =
-        getUTF8CharAsUINT32({reinterpret_cast<const uint8_t*>(text.data()), length});
-    // An overlong form would carry markup past whoever looks for it.
-    if (!character.length || character.code < kLeastCode[length]) fail(world, Row::BadUtf8);
+    const Utf8Character character = first_character(world, text);
     if (!is_xml_character(character.code)) fail(world, Row::XmlBadStringCharacter, character.code);
-    return length;
+    return character.length;
 }
 
 template <bool isUtf8>
@@ -112,6 +103,21 @@ void write_octets(XmlOut& out, std::string_view text, const TextPolicy& policy) 
 }
 
 }  // namespace
+
+Utf8Character first_character(World& world, std::string_view text) {
+    constexpr uint32_t kLeastCode[] = {0, 0, 0x80, 0x800, 0x10000, 0x200000, 0x4000000};  // by length
+    const auto lead = static_cast<uint8_t>(text[0]);
+    const auto length = static_cast<size_t>(std::countl_one(lead));
+    if (length == 0) return {lead, 1};
+    if (length == 1) fail(world, Row::XmlBadStringCharacter, 0);
+    if (length >= std::size(kLeastCode) || length > text.size())
+        fail(world, Row::XmlBadStringCharacter, lead);
+    const Utf8Character character =
+        getUTF8CharAsUINT32({reinterpret_cast<const uint8_t*>(text.data()), length});
+    // An overlong form would carry markup past whoever looks for it.
+    if (!character.length || character.code < kLeastCode[length]) fail(world, Row::BadUtf8);
+    return character;
+}
 
 void write_8bit_text(XmlOut& out, std::string_view text, const TextPolicy& policy) {
     write_octets<false>(out, text, policy);

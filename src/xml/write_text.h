@@ -5,6 +5,7 @@
 #include <array>
 
 #include "codec/text_checks.h"
+#include "model/utf8.h"
 #include "model/value.h"
 #include "xml/xml_out.h"
 
@@ -37,6 +38,9 @@ void write_wide_text(XmlOut& out, const StringView& characters, const TextPolicy
 
 // The characters of a string of this type, in whichever of the three ways it holds them.
 void write_text(XmlOut& out, const TypeRecord& type, const StringView& characters, const TextPolicy& policy);
+
+// Of a UTF-8 text that isn't empty. A sequence that is cut, misencoded or overlong ends the call.
+Utf8Character first_character(World& world, std::string_view text);
 
 // Whether a character beyond ASCII may stand in a document (XML 1.0, 2.2).
 constexpr bool is_xml_character(uint64_t code) {

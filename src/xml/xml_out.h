@@ -61,6 +61,10 @@ public:
     void close_tag() { write('>'); }
     void close_empty_tag() { write("/>"); }
 
+    // ' name="', and the same for a value that brings its own quotation marks.
+    void open_attribute(const XmlName& name) { tag(" ", name, "=\""); }
+    void attribute_name(const XmlName& name) { tag(" ", name, "="); }
+
     void start_tag(const XmlName& name) { tag("<", name, ">"); }
     void end_tag(const XmlName& name) { tag("</", name, ">"); }
     void empty_tag(const XmlName& name) { tag("<", name, "/>"); }

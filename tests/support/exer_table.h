@@ -4,7 +4,7 @@
 //     TestWorld world({rec}, {.links = {Exer{}}});
 //
 // A table that has this link gives each PDU its number as its type index. The namespace table has the URIs in
-// the order of their first mention, then Exer::namespaces, then that of the schema instance, "xsi".
+// the order of the types, PDUs first, then Exer::namespaces, then that of the schema instance, "xsi".
 #pragma once
 
 #include <deque>

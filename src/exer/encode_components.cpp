@@ -1,0 +1,259 @@
+// The content of SEQUENCE, SET and CHOICE. Each ends it with a line break when it has written
+// elements, so that its end tag stands under its start tag.
+#include "codec/components.h"
+#include "core/restore.h"
+#include "exer/encoder.h"
+#include "model/enumerators.h"
+#include "model/names.h"
+
+namespace qorvun {
+
+// ---- components
+
+// Whether a component is there, and is neither written in the start tag nor one of the special lists.
+bool ExerEncoder::stands_in_content(const ValueRef& sequence, const ExerTypeInfo& description,
+                                    unsigned index) const {
+    const FieldRecord& field = sequence.type.fields()[index];
+    if (removed(field) || has(info(field), ZEQ_EXER_ATTRIBUTE)) return false;
+    if (index < special_components(description) || index == order_component(description) ||
+        index == any_attributes_component(description))
+        return false;
+    return is_sent(world_.schema, field, sequence.place, sequence.type->fieldWidth);
+}
+
+void ExerEncoder::encode_component(ExerValueFrame& frame, const ExerPlan& plan, unsigned index,
+                                   SpecialList* order) {
+    const FieldRecord& field = frame.value.type.fields()[index];
+    frame.enter(field, index + 1);
+    ExerValueFrame inner(frame, component(frame.value, field), info(field));
+    if (&field == plan.holder) return write_relayed_elements(inner, frame.breaks_lines());
+
+    const bool isSimple = has(frame.info, ZEQ_EXER_SIMPLE_CONTENT), isNil = has(frame.info, ZEQ_EXER_USE_NIL);
+    if (isSimple || isNil) inner.modes |= kOnlyText;
+    inner.order = order;
+    _zeq_eex_Type(inner,
+                  {isNil ? std::string_view() : plan.fieldNames[index], frame.breaks_lines() && !isSimple});
+}
+
+void ExerEncoder::encode_components(ExerValueFrame& frame) {
+    const ExerTypeInfo& sequence = frame.info;
+    if (has(sequence, ZEQ_EXER_USE_QNAME)) return call(ExerVariant::QName, frame);
+    const TypeRef& type = frame.value.type;
+    const ExerPlan& plan = plans_.of(type);
+    if (!frame.name && extensible(type.record()) && has_additions(type.record()))
+        check_additions(world_, frame, frame.value);
+
+    const uint64_t start = out_.written();
+    if (has_any(sequence, ZEQ_EXER_EMBED_VALUES, ZEQ_EXER_USE_ORDER, ZEQ_EXER_USE_NIL) || frame.order) {
+        encode_special_components(frame, plan);
+    } else {
+        for (unsigned i = 0; i < type->count; ++i)
+            if (stands_in_content(frame.value, sequence, i)) encode_component(frame, plan, i, nullptr);
+    }
+    if (has_empty_value(sequence) && out_.written() == start) {
+        blank_if(!has(sequence, ZEQ_EXER_EMBED_VALUES) && _zeq_eex_allow_ws_for_empty(frame.value, sequence));
+        out_.write(' ');
+    }
+    if (frame.name && frame.wroteElement && frame.breaks_lines()) out_.new_line(frame.level);
+}
+
+// ---- EMBED-VALUES, USE-ORDER and USE-NIL
+
+SpecialList::SpecialList(ExerValueFrame& owner, unsigned index)
+    : sequence(owner),
+      component(index),
+      items_([&] {
+          const FieldRecord& field = owner.value.type.fields()[index];
+          const ValueRef list{owner.value.type.schema().type(field.type), owner.value.place + field.offset,
+                              true};
+          return owner.encoder.checked_items(owner.encoder.followed(list));
+      }()),
+      next_(items_.begin()) {}
+
+ValueRef SpecialList::take() {
+    const ValueRef item = *next_;
+    ++next_;
+    ++taken_;
+    return item;
+}
+
+uint64_t SpecialList::size() const {
+    return has_more() ? items_.count() : taken_;
+}
+
+// One text stands before the first element, and one behind each (X.693 25.3.1). The elements may lie deep in
+// components that have none of their own, so the path for messages is made anew.
+void ExerEncoder::_zeq_eex_enc_embed_value(SpecialList& texts) {
+    const FieldRecord& field = texts.sequence.value.type.fields()[texts.component];
+    const Restore context(world_.call.errorContext);
+    world_.call.errorContext = texts.sequence.parent;
+    Frame sequence(world_, texts.sequence.type);
+    sequence.enter(field, texts.component + 1);
+    Frame list(world_, &world_.type(field.type).record(), FrameKind::Elements);
+    if (!texts.has_more()) fail(world_, Row::XmlEmbeddedValueCount, texts.taken());
+
+    const ValueRef text = texts.take();
+    list.number = static_cast<int64_t>(texts.taken());
+    ExerValueFrame frame(texts.sequence, text, description_.info(text.type.index()));
+    frame.modes |= kKeepsSpace;
+    _zeq_eex_enc_content(frame);
+}
+
+// Under USE-NIL the components of the content take the texts and the order of this SEQUENCE.
+void ExerEncoder::encode_special_components(ExerValueFrame& frame, const ExerPlan& plan) {
+    const Restore outerTexts(frame.embedded);
+    std::optional<SpecialList> texts, ownOrder;
+    if (has(frame.info, ZEQ_EXER_EMBED_VALUES)) {
+        frame.modes |= kInMixed;
+        frame.embedded = &texts.emplace(frame, 0);
+        _zeq_eex_enc_embed_value(*texts);
+    }
+    SpecialList* const order = has(frame.info, ZEQ_EXER_USE_ORDER)
+                                   ? &ownOrder.emplace(frame, order_component(frame.info))
+                                   : frame.order;
+
+    const bool usesNil = has(frame.info, ZEQ_EXER_USE_NIL);
+    const bool isOrdered = order && !usesNil;
+    if (isOrdered) encode_in_order(frame, plan, *order);
+    const std::span<const FieldRecord> fields = frame.value.type.fields();
+    for (unsigned i = 0; i < fields.size(); ++i) {
+        const bool isDue =
+            &fields[i] == plan.holder || (usesNil ? i == nil_component(frame.info) : !isOrdered);
+        if (isDue && stands_in_content(frame.value, frame.info, i)) encode_component(frame, plan, i, order);
+    }
+
+    frame.child = nullptr;
+    frame.number = 0;
+    if (ownOrder && ownOrder->has_more()) fail(world_, Row::XmlOrderCount, ownOrder->size());
+    if (texts && texts->has_more()) fail(world_, Row::XmlEmbeddedValueCount, texts->size());
+}
+
+// The component that the next item of the order names.
+unsigned ExerEncoder::ordered_component(const ExerValueFrame& frame, SpecialList& order) const {
+    const int64_t enumerator = enumerated_value(followed(order.take()));
+    const uint64_t count = frame.type->count;
+    uint64_t index = static_cast<uint64_t>(enumerator) + special_components(frame.info);
+    if (const ExerOrderTable* const table = order_table(order.sequence.info)) {
+        const std::span values(table->values, table->count);
+        const auto found = std::ranges::find(values, static_cast<uint32_t>(enumerator));
+        index = found == values.end() ? count : static_cast<uint64_t>(found - values.begin());
+    }
+    if (index >= count || index < special_components(frame.info) || index == order_component(frame.info))
+        fail(world_, Row::XmlOrderUnknownField);
+    return static_cast<unsigned>(index);
+}
+
+// The order names each component that is there, once (X.693 35.3). Relayed extensions have no name in it.
+void ExerEncoder::encode_in_order(ExerValueFrame& frame, const ExerPlan& plan, SpecialList& order) {
+    const std::span<const FieldRecord> fields = frame.value.type.fields();
+    auto* const written = static_cast<bool*>(allcWork(world_, fields.size()));
+    const auto isDue = [&](unsigned i) {
+        return &fields[i] != plan.holder && stands_in_content(frame.value, frame.info, i);
+    };
+    for (size_t steps = fields.size() - special_components(frame.info); steps > 0 && order.has_more();
+         --steps) {
+        const unsigned i = ordered_component(frame, order);
+        const char* const identifier = written[i] ? component_name(world_.schema, fields[i]) : nullptr;
+        if (written[i]) fail(world_, Row::XmlOrderDuplicate, identifier ? identifier : "");
+        if (!isDue(i) && steps > 1) fail(world_, Row::XmlOrderUnknownField);
+        if (!isDue(i)) fail(world_, Row::XmlOrderCount, order.size());
+        encode_component(frame, plan, i, nullptr);
+        written[i] = true;
+    }
+    for (unsigned i = 0; i < fields.size(); ++i)
+        if (!written[i] && isDue(i)) fail(world_, Row::XmlOrderCount, order.size());
+}
+
+// ---- relayed extensions; among those of a SEQUENCE or SET are attributes, too
+
+static bool is_relayed_element(const DataBuffer& kept) {
+    return kept.length && kept.value && *static_cast<const char*>(kept.value) == '<';
+}
+
+bool ExerEncoder::holds_relayed_elements(const ValueRef& holder) const {
+    return std::ranges::any_of(RelayedExtensions::kept(world_, holder), is_relayed_element);
+}
+
+void ExerEncoder::write_relayed_elements(ExerValueFrame& holder, bool ownLines) {
+    const bool inChoice = holder.outer->value.type.kind() == Kind::Choice;
+    for (const DataBuffer& kept : kept_texts(holder)) {
+        if (!inChoice && !is_relayed_element(kept)) continue;
+        if (ownLines) out_.new_line(holder.level + kXmlStep);
+        holder.contents = {static_cast<const uint8_t*>(kept.value), kept.length};
+        call(ExerVariant::AnyElement, holder);
+        holder.outer->wroteElement = true;
+        if (holder.embedded) _zeq_eex_enc_embed_value(*holder.embedded);
+    }
+}
+
+void ExerEncoder::write_relayed_attributes(ExerValueFrame& holder) {
+    for (const DataBuffer& kept : kept_texts(holder)) {
+        holder.contents = {static_cast<const uint8_t*>(kept.value), kept.length};
+        if (!is_relayed_element(kept)) call(ExerVariant::AnyAttribute, holder);
+    }
+}
+
+std::span<const DataBuffer> ExerEncoder::kept_texts(const ExerValueFrame& holder) const {
+    const std::span<const DataBuffer> all = RelayedExtensions::kept(world_, as_held(holder.value));
+    for (const DataBuffer& kept : all)
+        if (kept.length && !kept.value) fail(world_, Row::NullPointerInValue);
+    return all;
+}
+
+// ---- alternatives
+
+Alternative ExerEncoder::checked_alternative(const ValueRef& choice) const {
+    const Alternative alternative = selected(choice);
+    if (!alternative.field || removed(*alternative.field))
+        fail(world_, Row::SelectorOutOfRange, choice.count_field());
+    return alternative;
+}
+
+// Of the one value inside a CHOICE or an open type. An item that has no element has begun the line already.
+bool ExerEncoder::has_own_line_in(const ExerValueFrame& frame) const {
+    const bool isBareItem = !frame.name && frame.outer && has(frame.outer->info, ZEQ_EXER_NAMES_ITEMS);
+    return frame.breaks_lines() && (!isBareItem || has(frame.info, ZEQ_EXER_UNTAGGED));
+}
+
+void ExerEncoder::encode_choice(ExerValueFrame& frame) {
+    const ExerTypeInfo& choice = frame.info;
+    const ExerPlan& plan = plans_.of(frame.value.type);
+    const Alternative alternative = checked_alternative(frame.value);
+    const bool isHolder = alternative.field == plan.holder, usesType = has(choice, ZEQ_EXER_USE_TYPE);
+    const bool sharesElement = usesType || has(choice, ZEQ_EXER_USE_UNION);
+    const bool ownLine = has_own_line_in(frame) && !(isHolder && usesType);
+    const uint64_t start = out_.written();
+    {
+        frame.enter(*alternative.field, alternative.number);
+        ExerValueFrame inner(frame, alternative.value, info(*alternative.field));
+        if (has(choice, ZEQ_EXER_USE_UNION)) inner.modes |= kOnlyText;
+        if (isHolder)
+            write_relayed_elements(inner, ownLine);
+        else
+            _zeq_eex_Type(
+                inner,
+                {sharesElement ? std::string_view() : plan.fieldNames[alternative.number - 1], ownLine});
+    }
+    const bool endsLine = usesType
+                              ? frame.wroteElement
+                              : !sharesElement && !has(choice, ZEQ_EXER_UNTAGGED) &&
+                                    !(frame.outer && !frame.name && has(frame.outer->info, ZEQ_EXER_USE_NIL));
+    if (has_empty_value(choice) && out_.written() == start) {
+        blank_if(_zeq_eex_allow_ws_for_empty(frame.value, choice));
+        out_.write(' ');
+    } else if (ownLine && endsLine) {
+        out_.new_line(frame.level);
+    }
+}
+
+}  // namespace qorvun
+
+using namespace qorvun;
+
+void _zeq_eex_seq(ExerValueFrame* frame) {
+    frame->encoder.encode_components(*frame);
+}
+
+void _zeq_eex_choice(ExerValueFrame* frame) {
+    frame->encoder.encode_choice(*frame);
+}

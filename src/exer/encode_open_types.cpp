@@ -1,0 +1,130 @@
+// Values that hold another PDU or its encoding: open types, ANY, and strings with a contents constraint. A
+// value is written in place, under the prefixes that are in scope; an encoding is taken for XML unless it
+// can't be.
+#include "codec/contained.h"
+#include "exer/encoder.h"
+#include "qorvun/xml.h"
+#include "xml/stored_xml.h"
+
+namespace qorvun {
+
+// The value inside an open type with fixed contents stands for that type, and takes its name.
+void ExerEncoder::_zeq_ex_encode_PDU(ExerValueFrame& frame, int64_t pdunum, uint8_t* value, bool ownLine) {
+    const TypeRef type = find_pdu(world_, pdunum, true);
+    if (!type) fail(world_, Row::PduNumberOutOfRange, pdunum);
+    ExerValueFrame inner(frame, {type, value}, description_.pdu_info(pdunum, type));
+    Standing standing{pdu_name(inner.info), ownLine, frame.value.type.kind() == Kind::OpenType};
+    if (is_fixed_open_type(frame.value.type.kind()) && frame.name) {
+        standing = {frame.name.local, ownLine, true};
+        inner.namespaceRow = frame.namespaceRow;
+    }
+    _zeq_eex_Type(inner, standing);
+}
+
+// ---- open types and ANY
+
+void ExerEncoder::encode_stored(ExerValueFrame& frame, std::span<const uint8_t> stored) {
+    const bool isBase64 = frame.value.type.family() == Family::OpenType && has(frame.info, ZEQ_EXER_BASE64);
+    const std::string_view xml = without_declaration(stored);
+    const bool isXml =
+        !isBase64 && !(frame.modes & kInAttribute) &&
+        (!(flags_ & ZEQ_CHECK_STORED_XML) || zeqIsWellFormedXml(xml.data(), xml.size(), ZEQ_XML_MARKUP));
+    if (isXml) {
+        out_.write(xml);
+        if (frame.embedded) _zeq_eex_enc_embed_value(*frame.embedded);
+        return;
+    }
+
+    // Octets bring no tags, as the XML in an open type with fixed contents does.
+    const bool lacksTags = is_fixed_open_type(frame.value.type.kind()) && frame.name;
+    const size_t scope = prefixes_.height();
+    if (lacksTags) {
+        open_start_tag(frame, frame.name.local);
+        out_.close_tag();
+    }
+    frame.contents = stored;
+    call(isBase64 ? ExerVariant::Base64OpenType : ExerVariant::HexadecimalOpenType, frame);
+    if (lacksTags) out_.end_tag(frame.name);
+    prefixes_.leave(scope);
+}
+
+void ExerEncoder::encode_open_type(ExerValueFrame& frame) {
+    const OpenTypeRef open(frame.value);
+    if (open.encoding() && open.length()) return encode_stored(frame, {open.encoding(), open.length()});
+
+    const bool isFixed = is_fixed_open_type(frame.value.type.kind()), isAutomatic = flags_ & AUTOMATIC_ENCDEC;
+    const int64_t pdunum = isFixed && !open.pdu_number() ? frame.type->first : open.pdu_number();
+    if (!open.decoded() || (!pdunum && !isAutomatic)) fail(world_, Row::OpenTypeEmpty);
+    if (!isAutomatic) fail(world_, Row::DecodedWithoutFlag);
+    if (!pdunum) fail(world_, Row::DecodedWithoutPduNumber);
+
+    const bool ownLine = !isFixed && has_own_line_in(frame);
+    _zeq_ex_encode_PDU(frame, pdunum, open.decoded(), ownLine);
+    if (ownLine && !has(frame.info, ZEQ_EXER_UNTAGGED)) out_.new_line(frame.level);
+}
+
+// ---- contents constraints
+
+// The size of the string is that of the value's element, without the line breaks around it.
+void ExerEncoder::encode_contained_value(ExerValueFrame& frame) {
+    const ContainedRef contained(frame.value);
+    const ExerTypeInfo& pdu = description_.pdu_info(contained.pdu_number(), contained.decoded_type());
+    const bool ownLine = frame.breaks_lines(), hasElement = !has(pdu, ZEQ_EXER_UNTAGGED);
+    const unsigned level = frame.level;
+    if (ownLine && hasElement) out_.new_line(frame.level += kXmlStep);
+
+    const uint64_t start = out_.written();
+    _zeq_ex_encode_PDU(frame, contained.pdu_number(), *contained.decoded_slot(), false);
+    const ValueRef string = contained.string();
+    check_size(string, (out_.written() - start) * (string.type.family() == Family::BitString ? 8 : 1));
+
+    frame.level = level;
+    if (ownLine && !has(frame.info, ZEQ_EXER_UNTAGGED)) out_.new_line(level);
+}
+
+void ExerEncoder::encode_containing(ExerValueFrame& frame) {
+    const ContainedRef contained(frame.value);
+    const ExerTypeInfo& ofString = info(frame.value.type.fields().front());
+    if (!encodes_contained(contained)) {
+        ExerValueFrame string(frame, contained.string(), ofString);
+        return _zeq_eex_Type(string, {});
+    }
+    if (contained.rules() == kNone && !(frame.modes & (kInAttribute | kInList)))
+        return encode_contained_value(frame);
+
+    // The string that the value lacks is made here, with room for any count.
+    const auto [octets, unusedBits] = zeqEncodeContainedType(world_, frame.value);
+    TypeRecord type = contained.string().type.record();
+    const bool isBits = contained.string().type.family() == Family::BitString;
+    DataBuffer made{isBits ? 8 * octets.size() - unusedBits : octets.size(),
+                    const_cast<uint8_t*>(octets.data())};
+    type.fieldWidth = sizeof made.length;
+    type.dataOffset = offsetof(DataBuffer, value);
+
+    if (has_empty_value(frame.info)) {
+        const ContainedRef empty(followed(empty_value(frame.info, frame.value.type)));
+        const StringView encoding = string_of(empty.string());
+        if (!*empty.decoded_slot() && encoding.count == made.length &&
+            std::ranges::equal(std::span(encoding.octets(), encoding.octet_count()), octets))
+            return;
+    }
+    ExerValueFrame string(frame, {{world_.schema, &type}, reinterpret_cast<uint8_t*>(&made), true}, ofString);
+    _zeq_eex_Type(string, {});
+}
+
+}  // namespace qorvun
+
+using namespace qorvun;
+
+void _zeq_eex_opentype(ExerValueFrame* frame) {
+    frame->encoder.encode_open_type(*frame);
+}
+
+void _zeq_eex_unbnd_any(ExerValueFrame* frame) {
+    const StringView stored = string_of(frame->value);
+    frame->encoder.encode_stored(*frame, {stored.octets(), stored.count});
+}
+
+void _zeq_eex_containing(ExerValueFrame* frame) {
+    frame->encoder.encode_containing(*frame);
+}
