@@ -58,6 +58,10 @@ std::strong_ordering order(Real a, Real b) {
 
 }  // namespace
 
+double true_value_of(const void* place, const TypeRecord& type) {
+    return read_real(place, type)->number;
+}
+
 int checkFloatValue(ZeqGlobal*, const void* value, const void* operand, const TypeRecord* valueType,
                     const TypeRecord* operandType, int flags) {
     const bool isRange = flags & kRealRange;

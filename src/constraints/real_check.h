@@ -10,6 +10,9 @@ namespace qorvun {
 enum RealTest : int { kRealRange = 0x1, kRealLowerOpen = 0x4, kRealUpperOpen = 0x8 };
 enum RealVerdict : int { kRealInside = 0, kRealOutside = 1, kRealUnreadable = 4 };
 
+// A float or double; an infinity, which is stored as the largest number, is a true one here.
+double true_value_of(const void* place, const TypeRecord& type);
+
 int checkFloatValue(ZeqGlobal*, const void* value, const void* operand, const TypeRecord* valueType,
                     const TypeRecord* operandType, int flags);
 

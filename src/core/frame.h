@@ -13,6 +13,8 @@ enum class FrameKind : uint8_t {
     Elements,    // ... elements or segments
     Root,        // the call itself; its number is the PDU's
     Pdu,         // its child is a value of another PDU
+    Duration,    // its children are the parts of a DURATION, which a constraint sees as components
+    Fraction,    // ... the two numbers of its fraction
 };
 
 struct ContextFrame {

@@ -31,12 +31,6 @@ ValueRef key_of(const TypeRef& objectClass, void* object, const FieldRecord& fie
     return ValueRef{type, static_cast<uint8_t*>(object) + field.offset, true}.follow();
 }
 
-// Keys of every kind can be told apart, whether or not the application has linked the comparer.
-bool same_key(World& world, const ValueRef& a, const ValueRef& b) {
-    const ValueCursor first{a}, second{b};
-    return a.place && zeq_compare_them(world.record, &first, &second) == 0;
-}
-
 // Comparing raises when a key is malformed. The API has no call around it that would catch that.
 template <class Body>
 int run_quietly(World& world, Body body) {
@@ -223,6 +217,11 @@ ValueRef object_field(const TypeRef& objectClass, void* object, const FieldRecor
     if (is_present(field, static_cast<const uint8_t*>(object), objectClass->fieldWidth))
         return key_of(objectClass, object, field);
     return has_default(field) ? default_of(objectClass.schema(), field).follow() : ValueRef{};
+}
+
+bool same_key(World& world, const ValueRef& a, const ValueRef& b) {
+    const ValueCursor first{a}, second{b};
+    return a.place && zeq_compare_them(world.record, &first, &second) == 0;
 }
 
 void* find_object(World& world, const ObjectSetRecord& set, const FieldRecord& field, const ValueRef& value) {

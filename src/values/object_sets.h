@@ -18,6 +18,10 @@ bool extensible_set(const World& world, unsigned number);
 // A field of an object, or its DEFAULT when the object has none; without a place when there is neither.
 ValueRef object_field(const TypeRef& objectClass, void* object, const FieldRecord& field);
 
+// Whether two values of a field are equal, inside a call; both have been followed. It needs no linked
+// comparer.
+bool same_key(World& world, const ValueRef& a, const ValueRef& b);
+
 // The first object that has this value in this field; inside a call. The value is read as the field stores
 // its own, and has been followed if that lies behind a pointer.
 void* find_object(World& world, const ObjectSetRecord& set, const FieldRecord& field, const ValueRef& value);

@@ -93,6 +93,13 @@ private:
 };
 
 const char* child_name(const World& world, const ContextFrame& frame) {
+    static constexpr const char* _DURnamearray[] = {
+        "number-of-digits", "fractional-value", "years",          "months", "weeks", "days", "hours",
+        "minutes",          "seconds",          "fractional-part"};
+    if (frame.kind == FrameKind::Duration || frame.kind == FrameKind::Fraction) {
+        const auto i = static_cast<size_t>(frame.number - 1 + (frame.kind == FrameKind::Duration ? 2 : 0));
+        if (frame.number && i < std::size(_DURnamearray)) return _DURnamearray[i];
+    }
     return frame.child ? component_name(world.schema, *frame.child) : nullptr;
 }
 
@@ -206,6 +213,12 @@ void add_path(MessageText& out, const World& world, Row row) {
     if (inner && inner->type) out.add(" '%s'", type_name(world, *inner->type));
 }
 
+void add_numbers(MessageText& out, const ContextFrame& frame) {
+    if (frame.kind == FrameKind::Root) return out.add("%" PRId64, frame.number);
+    add_numbers(out, *frame.parent);
+    if (frame.kind != FrameKind::Pdu && frame.number) out.add(".%" PRId64, frame.number);
+}
+
 void add_position(MessageText& out, const World& world) {
     const PositionSource& source = world.mode.positions;
     const auto [line, column] = source.find ? source.find(source.reader) : TextPosition{};
@@ -254,6 +267,15 @@ Verdict zeqDenError(World& world, Row row, const void* argument) {
     world.lastErrorRow = row;
     if (world.errorHook) world.errorHook(record);
     return verdict_on(world, row);
+}
+
+void compose_numbered_path(World& world) {
+    const ContextFrame* const inner = world.call.errorContext;
+    if (!inner || inner->kind == FrameKind::Root) return;
+    free_ext_errMsg(world);
+    MessageText out(world);
+    add_numbers(out, *inner->parent);
+    out.keep();
 }
 
 int zeq_apiError(ZeqGlobal* record, Row row, char prefix, const char* argument) {

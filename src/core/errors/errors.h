@@ -31,6 +31,10 @@ Verdict verdict_on(const World&, Row);
 // Composes the message with its argument, the path to the value and the position, and keeps the first code.
 Verdict zeqDenError(World&, Row, const void* argument);
 
+// In place of a message: the PDU's number and those of the components and elements down to the value,
+// "5.3.2".
+void compose_numbered_path(World&);
+
 // Of services that tell the code of what went wrong and no more.
 inline Verdict raise_quietly(World&, Row, const void*) {
     return Verdict::End;

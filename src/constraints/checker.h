@@ -1,0 +1,104 @@
+// The constraint checker: a walk over a value, depth first, that judges each part after what lies inside of
+// it.
+//
+// The walk follows plans (constraints/plan.h), so it passes by whatever needs no check and settles the usual
+// constraints in its loops. Everything else is evaluated the general way (constraints/check.h). A violation
+// ends the call.
+#pragma once
+
+#include "constraints/check.h"
+#include "constraints/plan.h"
+
+namespace qorvun {
+
+// What zeqConstrainFp holds.
+int zeqConstrain(ZeqGlobal* record, int pdunum, void* value, ControlTable* table);
+int zeqUserConstrain(ZeqGlobal* record, int pdunum, void* value, ControlTable* table);
+
+class Checker {
+public:
+    struct Options {
+        bool userOnly = false;
+        bool partial = false;   // the value is a part of one that is still being decoded
+        bool thorough = false;  // see Plans
+    };
+
+    Checker(World& world, Options options);
+    Checker(const Checker&) = delete;
+    Checker& operator=(const Checker&) = delete;
+
+    // Inside a call. The value lies as its parent holds it.
+    void checkAll(const ValueRef& value);
+    void check_pdu(int64_t pdunum, void* value);
+
+    // ---- for the general way
+
+    bool partial() const { return options_.partial; }
+
+    // Has the decoded value of an open type checked, if it holds one, by the checker that is linked.
+    void check_decoded(const Check& check, const OpenTypeRef& open);
+
+    // Judges the relation at the head of a list, and the records behind it: now when the referenced component
+    // has been visited, else at the end of its scope. False outside of scopes.
+    bool relate(const Check& check, ConstraintList list);
+
+    // The table constraint on a key and the relations beside it look for the same object.
+    struct FoundObject {
+        const ObjectSetRecord* set = nullptr;
+        const FieldRecord* field = nullptr;
+        const uint8_t* key = nullptr;
+        void* object = nullptr;
+    } lastFound;
+
+private:
+    struct Referenced;
+    struct QueuedRelation;
+
+    // Work memory that can go back unless a relation has been queued in it meanwhile.
+    struct Scratch {
+        WorkMark mark;
+        size_t queued;
+    };
+
+    struct Scope {
+        Scope* outer;
+        ScopeRole role;
+        const ContextFrame* frame;
+        Scratch scratch;
+        Referenced* referenced = nullptr;
+        QueuedRelation* first = nullptr;
+        QueuedRelation* last = nullptr;
+    };
+
+    // ---- walk.cpp
+    void visit(const Plan& plan, uint8_t* place, bool inParent);
+    void visit_scope(const Plan& plan, uint8_t* place, bool inParent);
+    void visit_inside(const Plan& plan, uint8_t* place, bool inParent, Frame& frame);
+    void visit_step(const Step& step, uint8_t* parent, Frame& frame);
+    void visit_elements(const Step& step, const ValueRef& list, Frame& frame);
+    void visit_contained(const ValueRef& value, Frame& frame);
+    bool visit_deferred(const ValueRef& held);
+    void check_own(const ValueRef& held, Frame& frame);
+    void check_kind(const Check& check);
+
+    Scratch scratch() const { return {world_.work.mark, queued_}; }
+    void give_back(const Scratch& scratch) {
+        if (queued_ == scratch.queued && world_.work.mark.next != scratch.mark.next)
+            release_work(world_, scratch.mark);
+    }
+
+    // ---- scopes.cpp
+    void note_referenced(const Step& step, uint8_t* parent);
+    void buildList(const Check& check, ConstraintList list, Scope& scope);
+    void judge_queued(Scope& scope);
+    static const ValueRef* find_referenced(const Scope& scope, const FieldRecord& field);
+
+    World& world_;
+    Options options_;
+    Plans plans_;
+    Scope* scope_ = nullptr;
+    size_t queued_ = 0;  // relations, in all scopes
+    bool inContained_ = false;
+};
+
+}  // namespace qorvun

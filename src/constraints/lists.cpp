@@ -1,0 +1,143 @@
+// Evaluating a list: each record's check, and the operators between them.
+#include "constraints/checker.h"
+#include "constraints/combination.h"
+#include "core/application_call.h"
+
+namespace qorvun {
+
+namespace {
+
+enum class Answer : uint8_t {
+    Outsider,
+    Member,
+    AsBefore,  // the answer of the record before it
+    Silent,    // it only joins others
+    Enough,    // the list ends here, satisfied
+};
+
+Answer answer_of(bool member) {
+    return member ? Answer::Member : Answer::Outsider;
+}
+
+bool check_user_function(const Check& check, const ConstraintRecord& record) {
+    const auto function = reinterpret_cast<UserConstraint>(record.operand.number);
+    void* handle = check.held.place;
+    const int result = call_application(
+        check.world, [&] { return function(check.world.record, check.held.place, &handle); });
+    check.checker.lastFound = {};  // it may have changed an object set
+    check.pending.note(Row::UserConstraintFailed, static_cast<uint64_t>(int64_t{result}));
+    return result == 0;
+}
+
+bool check_contained_subtype(Check check, const ConstraintRecord& record) {
+    check.operandType = included_type(check.world.schema, record);
+    check.included = true;
+    const ConstraintList list = constraints_of(check.operandType);
+    if (!list) check.pending.note(Row::SubtypeViolated);
+    return checkType(check, list);
+}
+
+// A later version of an extensible type may allow any value (X.680 52). Only the strict check holds it to
+// those that this version knows.
+Answer check_extensible(const Check& check, const ConstraintRecord& record) {
+    const Schema& schema = check.world.schema;
+    const bool mayGrow = !check.included && extensible(check.held.type.record());
+    if (mayGrow && !check.strict()) return Answer::Enough;
+    if (checkType(check, inner_list(schema, record))) return Answer::Member;
+    const ConstraintList all = with_additions(schema, record);
+    return answer_of(mayGrow && all && checkType(check, all));
+}
+
+Answer evaluate(const Check& check, ConstraintList list) {
+    const ConstraintRecord& record = list.front();
+    switch (record.kind) {
+        case CK_NONE:
+            return Answer::Silent;
+        case CK_SINGLE_VALUE:
+            return answer_of(checkSingleValue(check, record));
+        case CK_CONTAINED_SUBTYPE:
+            return answer_of(check_contained_subtype(check, record));
+        case CK_VALUE_RANGE:
+        case CK_VALUE_RANGE_LOWER_OPEN:
+        case CK_VALUE_RANGE_UPPER_OPEN:
+        case CK_VALUE_RANGE_OPEN:
+            return answer_of(check_value_range(check, record));
+        case CK_PERMITTED_ALPHABET:
+        case CK_PLANE_ALPHABET:
+            return answer_of(checkOptPmtAlpbt(check, &record));
+        case CK_MULTI_PLANE_ALPHABET:
+            return answer_of(checkMpPmtAlpbt(check, record));
+        case CK_SIZE:
+            return answer_of(checkSizeConstraint(check, record));
+        case CK_SINGLE_TYPE:
+            return answer_of(checkSingleTypeConstraint(check, record));
+        case CK_FULL_COMPONENTS:
+        case CK_PARTIAL_COMPONENTS:
+            return answer_of(checkFullMultTypeConstraint(check, record));
+        case CK_NESTED:
+            return answer_of(checkType(check, inner_list(check.world.schema, record)));
+        case CK_USER_FUNCTION:
+            return answer_of(check_user_function(check, record));
+        case CK_TABLE:
+            return answer_of(checkTableConstraint(check, record));
+        case CK_COMPONENT_RELATION:
+            return check.checker.relate(check, list) ? Answer::Enough : Answer::AsBefore;
+        case CK_EXTENSIBLE:
+            return check_extensible(check, record);
+        case CK_OPEN_TYPE_PDU:
+            return answer_of(check_open_type_pdu(check, record));
+        case CK_PATTERN:
+            return answer_of(checkPatternConstraint(check, record));
+        case CK_PROPERTY_SETTINGS:
+            return answer_of(check_property_settings(check, record));
+        case CK_RECURRENCE_RANGE:
+            return answer_of(check_recurrence_range(check, record));
+        case CK_DURATION_COMPONENTS:
+            return answer_of(check_duration_components(check, record));
+        default:
+            return Answer::Enough;
+    }
+}
+
+template <class Evaluate>
+bool combine(Check check, ConstraintList list, Evaluate evaluate) {
+    Combination combination(check.excluded);
+    bool member = true;
+    for (; list; ++list) {
+        const Operator op = operator_of(list.front());
+        check.excluded = combination.begin(op);
+        const Answer answer = evaluate(check, list);
+        if (answer == Answer::Enough) break;
+        if (answer == Answer::Silent) {
+            combination.skip(op);
+            continue;
+        }
+        if (answer != Answer::AsBefore) member = answer == Answer::Member;
+        if (!combination.take(op, member)) return false;
+    }
+    check.pending.forget_steps();
+    return true;
+}
+
+}  // namespace
+
+bool checkType(const Check& check, ConstraintList list) {
+    return combine(check, list.passed_over(), evaluate);
+}
+
+bool check_from_relation(const Check& check, ConstraintList list, const ValueRef& referenced) {
+    if (ends_list(list.front())) return checkComponentRelation(check, list.front(), referenced);
+    return combine(check, list, [&](const Check& c, ConstraintList rest) {
+        return rest == list ? answer_of(checkComponentRelation(c, rest.front(), referenced))
+                            : evaluate(c, rest);
+    });
+}
+
+bool check_user_constraints(const Check& check, ConstraintList list) {
+    return combine(check, list.passed_over(), [](const Check& c, ConstraintList rest) {
+        return rest.front().kind == CK_USER_FUNCTION ? answer_of(check_user_function(c, rest.front()))
+                                                     : Answer::Enough;
+    });
+}
+
+}  // namespace qorvun

@@ -1,0 +1,123 @@
+// Which parts of a type need a visit. One whose plan is still being made does, and that ends the recursion.
+#include "constraints/plan.h"
+
+#include "core/plans.h"
+#include "model/constraints.h"
+
+namespace qorvun {
+
+namespace {
+
+Plan::Inside inside_of(const TypeRef& type) {
+    switch (type.kind()) {
+        case Kind::Set:
+        case Kind::Sequence:
+            return Plan::Components;
+        case Kind::Choice:
+            return Plan::Alternative;
+        case Kind::Contained:
+            return Plan::Contained;
+        case Kind::OpenTypeFixed:
+        case Kind::OpenTypeFixedExtra:
+            return Plan::Deferred;
+        default:
+            return is_list(type) ? Plan::Elements : Plan::Nothing;
+    }
+}
+
+bool is_needed(const Step& step) {
+    return !step.test.is_needless() || step.isReferenced;
+}
+
+}  // namespace
+
+bool is_constructed(const TypeRef& type) {
+    const Plan::Inside inside = inside_of(type);
+    return inside != Plan::Nothing && inside != Plan::Deferred;
+}
+
+bool checkEligibility(const TypeRef& type) {
+    constexpr uint64_t kUnknownCharacters[] = {7, 20, 21, kUtcTime, kGeneralizedTime, 25, 27};
+    const KindTraits& traits = type.traits();
+    if (type.kind() == Kind::RealMixed) return false;
+    if (traits.segment != Kind::Skipped) return traits.family == Family::Any;
+    return traits.family != Family::CharString || traits.unit > 1 ||
+           std::ranges::find(kUnknownCharacters, type->universalTag) == std::end(kUnknownCharacters);
+}
+
+Plans::Plans(World& world, Manner manner, bool thorough)
+    : world_(world),
+      plans_(plans_of<Plan>(world, 2 * static_cast<unsigned>(manner) + thorough)),
+      manner_(manner),
+      thorough_(thorough) {}
+
+void Plans::make(Plan& plan, const TypeRef& type) {
+    // When memory runs out the plan is to be made again, also for those that already point to it.
+    struct Unfinished {
+        Plan& plan;
+        ~Unfinished() {
+            if (plan.inside == Plan::Planning) plan.inside = Plan::Unplanned;
+        }
+    } const unfinished{plan};
+    plan.inside = Plan::Planning;
+    plan.type = type;
+
+    if (manner_ != Manner::UserOnly && !checkEligibility(type)) {
+        plan.own.form = Test::Always;
+        plan.inside = Plan::Nothing;
+        return;
+    }
+    const Plan::Inside inside = inside_of(type);
+    plan.own = thorough_ ? Test{} : own_test(world_, type, manner_);
+    plan.opensScope = manner_ != Manner::UserOnly && numbers_scope(type.record()) &&
+                      (inside == Plan::Components || inside == Plan::Alternative);
+    plan.steps = steps_inside(type, inside);
+    const bool isEmpty = plan.steps.empty() && inside != Plan::Contained && inside != Plan::Deferred;
+    plan.inside = isEmpty ? Plan::Nothing : inside;
+}
+
+Step Plans::step_to(const TypeRef& type) {
+    Step step{};
+    step.plan = &of(type);
+    step.test = step.plan->test_of_whole();
+    return step;
+}
+
+Step Plans::step_to(const TypeRef& parent, const FieldRecord& field) {
+    Step step{};
+    step.test.form = Test::Always;
+    if (removed(field)) return step;
+
+    const bool isAlternative = parent.kind() == Kind::Choice;
+    step = step_to(parent.schema().type(field.type));
+    step.field = &field;
+    step.offset = isAlternative ? parent->dataOffset : field.offset;
+    step.number = static_cast<uint16_t>(&field - parent.fields().data() + 1);
+    step.isReferenced = referenced(field) && manner_ != Manner::UserOnly;
+    if (isAlternative || !can_be_absent(field)) return step;
+    step.absentWhenNull = field.presence < 0;
+    if (field.presence >= 0) {
+        const auto bit = static_cast<unsigned>(field.presence);
+        step.presenceOctet = static_cast<uint16_t>(presence_octet(bit, parent->fieldWidth));
+        step.presenceBit = static_cast<uint8_t>(0x80 >> bit % 8);
+    }
+    return step;
+}
+
+// None when none is needed.
+std::span<const Step> Plans::steps_inside(const TypeRef& type, Plan::Inside inside) {
+    const WorkMark mark = world_.work.mark;
+    WorkVec<Step> steps(world_);
+    if (inside == Plan::Elements) steps.push_back(step_to(type.element()));
+    if (inside == Plan::Components || inside == Plan::Alternative)
+        for (const FieldRecord& field : type.fields()) {
+            const Step step = step_to(type, field);
+            if (inside == Plan::Alternative || is_needed(step)) steps.push_back(step);
+        }
+    if (std::none_of(steps.begin(), steps.end(), is_needed)) steps.clear();
+    const std::span<const Step> kept = lasting_copy(world_, steps.data(), steps.size());
+    release_work(world_, mark);
+    return kept;
+}
+
+}  // namespace qorvun

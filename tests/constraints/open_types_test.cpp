@@ -1,0 +1,198 @@
+// Type constraints, table constraints and component relations.
+#include "check_cases.h"
+
+namespace qorvun::test {
+namespace {
+
+struct Relations : testing::Test {
+    const Type small = integer(0, 7).named("Small"), text = ia5().named("Text");
+    const std::vector<Type> contents = {small, text};
+    const Type coded = object_class(
+        {{"code", integer(), unique}, {"level", integer(), default_("0")}, {"type", type_field()}});
+    const std::vector<std::string> objects = {"{code 1, type Small}", "{code 2, level 5, type Text}"};
+    const std::shared_ptr<const ObjectSet> open = object_set(coded, objects, true),
+                                           closed = object_set(coded, objects);
+
+    static Type selected_in(const std::shared_ptr<const ObjectSet>& set,
+                            ConstraintKind row = CK_RELATION_FIELD, unsigned levels = 0) {
+        return open_type().where(is::related({set, "type", "code", "code"}, row, levels));
+    }
+    static Type key_first(const std::shared_ptr<const ObjectSet>& set) {
+        return sequence("Message", {{"code", integer()}, {"value", selected_in(set)}});
+    }
+    static Type key_last(const std::shared_ptr<const ObjectSet>& set) {
+        return sequence("Message",
+                        {{"value", selected_in(set).tagged(0)}, {"code", integer(), default_("1")}});
+    }
+};
+
+TEST_F(Relations, TieAnOpenTypeToItsKeyWhereverThatStands) {
+    for (const auto message : {key_first, key_last}) {
+        const Type growing = message(open), fixed = message(closed);
+        const std::string unknown = "{code 3, value Small : 9}";
+        expect_cases(
+            {
+                {growing, "{code 1, value Small : 7}", 0},
+                {growing, "{code 2, value '020101'H}", 0},
+                {growing, "{code 1, value Small : 8}", 77,
+                 "value = 8; check PDU #2 (type: Small) of field 'value' (type: OpenType) PDU #1 'Message'"},
+                {growing, "{code 2, value Small : 7}", 68, "for extensible object set"},
+                {fixed, "{code 2, value Small : 7}", 68, "relation constraint violated; check field 'value'"},
+                {growing, unknown, 0, "relation constraint violated; check"},
+                {fixed, unknown, 68},
+            },
+            0, contents);
+        expect_cases({{growing, unknown, 68}}, STRICT_CONSTRAINT_CHECKING, contents);
+
+        TestWorld world({growing, small, text}, {.links = kChecked});
+        zeqSetFlags(world, AUTOMATIC_ENCDEC | ZEQ_AUTO_ENCODE_WITHOUT_CHECKING_CONSTRAINT);
+        const std::string encoding = world.encode(growing, "{code 3, value '020109'H}");
+        ASSERT_EQ(world.code(), 0) << encoding;
+        world.decode(growing, encoding);
+        EXPECT_EQ(world.code(), 0);
+    }
+    expect_cases({{key_last(closed), "{value Small : 1}", 0}, {key_last(closed), "{value Text : \"\"}", 68}},
+                 0, contents);
+}
+
+TEST_F(Relations, GiveAnUndecodedOpenTypeItsNumber) {
+    for (const bool byIndex : {false, true}) {
+        const Type message =
+            sequence("Message", {{"code", integer()}, {"value", selected_in(open).packed()}});
+        TestWorld world({message, small, text}, {.links = kChecked});
+        world->presetDecodingFlags = byIndex ? PRESET_TYPES_BY_INDEX : 0;
+        const auto number_of = [&](const Type& type) {
+            return byIndex ? static_cast<int>(world.table().index(type)) : world.pdu(type);
+        };
+        std::vector<uint8_t> octets = hex("30 06 02 01 02 16 01 41");
+        for (const uint32_t flags : {0u, AUTOMATIC_ENCDEC}) {
+            zeqSetDecodingFlags(world, flags);
+            DataBuffer input{octets.size(), octets.data()};
+            int pdu = number_of(message);
+            void* value = nullptr;
+            ASSERT_EQ(zeqDecode(world, &pdu, &input, &value), 0) << world.message();
+            const OpenTypeRef held(component_of(world.ref(message, value), "value"));
+            EXPECT_EQ(held.pdu_number(), number_of(text));
+            EXPECT_EQ(held.length(), flags ? 0u : 3u);
+            EXPECT_EQ(zeqCheckConstraints(world, pdu, value), 0);
+            zeqFreePDU(world, pdu, value);
+        }
+    }
+}
+
+TEST_F(Relations, OnValueFieldsAndWithRecordsBehindThem) {
+    const Constraint level = is::related({open, "level", "code", "code"});
+    const auto message = [&](const Constraint& constraint) {
+        return sequence("Message", {{"level", integer().width(2).where(constraint)}, {"code", integer()}});
+    };
+    const Type byLevel = sequence(
+        "Message",
+        {{"level", integer()}, {"code", integer().where(is::related({open, "code", "level", "level"}))}});
+    const auto twins = object_set(coded, {"{code 1, type Small}", "{code 2, type Text}"});
+    const Type either = sequence(
+        "Message",
+        {{"level", integer()}, {"value", open_type().selected_by({twins, "type", "level", "level"})}});
+    expect_cases(
+        {
+            {message(level), "{level 5, code 2}", 0},
+            {message(level), "{level 0, code 1}", 0},
+            {message(level), "{level 5, code 1}", 68, "field 'level'"},
+            {message(level & is::range(0, 4)), "{level 5, code 2}", 77, "field 'level'"},
+            {message(is::range(0, 9) & (level | is::value(7))), "{level 7, code 2}", 0},
+            {message(is::range(0, 9) & (level | is::value(7))), "{level 8, code 2}", 82},
+            {byLevel, "{level 9, code 9}", 0},
+            {byLevel, "{level 9, code 2}", 68, "for extensible object set"},
+            {either, "{level 0, value Text : \"\"}", 0},
+            {either, "{level 1, value Text : \"\"}", 68},
+        },
+        0, contents);
+}
+
+TEST_F(Relations, FindTheirComponentInTheRightScope) {
+    const auto message = [&](ConstraintKind row, bool keyFirst) {
+        std::vector<Member> components = {{"code", integer()}, {"value", selected_in(closed, row).tagged(0)}};
+        if (!keyFirst) std::swap(components[0], components[1]);
+        return sequence("Item", components).flags(ZEQ_TYPE_SUBSCOPE);
+    };
+    const std::string one = "{code 1, value Small : 1}", two = "{code 2, value Text : \"\"}";
+    for (const bool keyFirst : {true, false}) {
+        const Type list =
+            holder_of(sequence_of(message(CK_RELATION_SUBSCOPE_FIELD, keyFirst))).flags(ZEQ_TYPE_SCOPE);
+        expect_cases({{list, "{x " + list_of(10'000, one, two) + "}", 0},
+                      {list, "{x {" + two + ", {code 2, value Small : 1}, " + one + "}}", 68,
+                       "field 'value' (type: OpenType) of element #2 (type: Item)"}},
+                     0, contents);
+    }
+
+    // From two levels down, to a key that comes behind them.
+    for (const ConstraintKind row : {CK_RELATION_FIELD, CK_RELATION_OUTER_FIELD}) {
+        const unsigned flags =
+            row == CK_RELATION_FIELD ? ZEQ_TYPE_SUBSCOPE : ZEQ_TYPE_SCOPE | ZEQ_TYPE_SUBSCOPE;
+        const Type inner = sequence("Inner", {{"value", selected_in(closed, row, 1)}}).flags(flags);
+        const Type outer = sequence("Outer", {{"list", sequence_of(inner)}, {"code", integer()}})
+                               .flags(row == CK_RELATION_FIELD ? unsigned{ZEQ_TYPE_SCOPE} : flags);
+        const Type top = holder_of(outer).flags(ZEQ_TYPE_SCOPE);
+        expect_cases(
+            {{top, "{x {list " + list_of(500, "{value Small : 1}", "{value Small : 2}") + ", code 1}}", 0},
+             {top, "{x {list {{value Small : 1}, {value Small : 8}, {value Small : 1}}, code 1}}", 77,
+              "of field 'value' (type: OpenType) of element #2 (type: Inner) of field 'list' (type: SEQUENCE "
+              "OF) of field 'x'"}},
+            0, contents);
+    }
+}
+
+TEST_F(Relations, InsideOfAnInnerSubtypingAreNeverQuiet) {
+    const Type message =
+        sequence("Message", {{"code", integer()}, {"level", integer()}})
+            .flags(ZEQ_TYPE_SCOPE)
+            .where(is::with_components({{"level", is::related({closed, "level", "code", "code"})}}) |
+                   is::with_components({{"code", is::value(1)}}));
+    expect_cases({{message, "{code 2, level 5}", 0}, {message, "{code 1, level 5}", 68, "field 'level'"}}, 0,
+                 contents);
+}
+
+TEST_F(Relations, TableConstraintsGoByTheSetAsItIsNow) {
+    const auto code_in = [](const std::shared_ptr<const ObjectSet>& set) {
+        return integer().where(is::in_table(set, "code"));
+    };
+    const Type any = open_type().where(is::in_table(closed, "type")), other = boolean().named("Other");
+    expect_cases(
+        {
+            {code_in(closed), "2", 0},
+            {code_in(closed), "3", 69, "0068S: Table constraint violated"},
+            {code_in(open), "3", 0, "0068S"},
+            {integer().width(1).where(is::in_table(closed, "level")), "0", 0},
+            {any, "Text : \"\"", 0},
+            {any, "Small : 8", 77},
+            {any, "Other : TRUE", 69},
+            {any, "'0101FF'H", 0},
+        },
+        0, {small, text, other});
+
+    const Type code = code_in(open);
+    TestWorld world({code, small, text}, {.links = kChecked});
+    EXPECT_EQ(world.decode(code, "02 01 03"), "3");
+    world->compatibilityFlags = 0x80000;
+    EXPECT_EQ(zeqCheckConstraints(world, 1, world.make(code, "3")), 69);
+    ASSERT_EQ(zeqAddInfoObject(world, 1, world.make(coded, "{code 3, type Small}")), 0);
+    EXPECT_EQ(world.encode(code, "3"), "02 01 03");
+}
+
+TEST_F(Relations, TypeConstraintsLeaveTheNumberAlone) {
+    const Type either = open_type().where(is::holding(small) | is::holding(text));
+    expect_cases(
+        {
+            {open_type().holding(small), "Text : \"\"", 66, "PDU number = 3"},
+            {either, "Text : \"\"", 0},
+            {either, "Small : 8", 77},
+            {open_type(), "Small : 8", 77},
+        },
+        0, contents);
+
+    TestWorld world({either, small, text}, {.links = kChecked});
+    zeqSetDecodingFlags(world, AUTOMATIC_ENCDEC);
+    EXPECT_EQ(world.decode(either, "02 01 05"), "Small : 5");
+}
+
+}  // namespace
+}  // namespace qorvun::test
