@@ -1,5 +1,6 @@
 // Strings of characters, bits and octets. A text that lies in the input as it is needed is stored from there;
 // any other is gathered in scratch first, so its size is known either way.
+#include "codec/string_sink.h"
 #include "codec/text_checks.h"
 #include "model/utf8.h"
 #include "values/decimal_fields.h"
@@ -19,6 +20,9 @@ void XerDecoder::decode_characters(XerDecodeFrame& frame) {
     if (canonical_ && end_tag_follows()) has_no_content(frame);  // which it refuses
     const std::string_view plain = take_plain_text();
     const bool isAll = unit == 1 && end_tag_follows();
+    if (isAll && plain.size() - 1 < frame.plan.plainLimit) [[likely]]
+        return copy_short(new_string(world_, frame.slot, plain.size()), as_octets(plain).data(),
+                          plain.size());
     store_characters(
         world_, frame.slot,
         isAll ? StringView(as_octets(plain).data(), plain.size(), 1) : gather_characters(type, plain),

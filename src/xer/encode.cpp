@@ -13,37 +13,42 @@ XerEncoder::XerEncoder(World& world, Output& output, uint32_t flags)
       checking_(!(flags & NOCONSTRAIN)),
       out_(world, output, canonical_ || flags & COMPACT_XER_ENCODING),
       plans_(world),
-      user_(world, UserEncoding::kXml) {}
+      user_(world, UserEncoding::kXml) {
+    if (world.mode.tracing) return;
+    for (const unsigned kind : {ZEQ_KIND_CHARS_INLINE, ZEQ_KIND_CHARS_TERMINATED, ZEQ_KIND_CHARS_POINTER})
+        if (handler_in<XerValueFrame>(world.handlers.xerEncodeHandlers, kind) == _zeq_ex_unbnd_char)
+            plainKinds_ |= 1u << kind;
+}
 
 uint8_t* XerEncoder::encode_document(const ValueRef& value) {
     if (!canonical_ && !world_.mode.nestedCall) out_.prolog();
     const XerPlan& plan = plans_.of(value.type);
-    _zeq_ex_Type(plan, value, &plan.name, 0);
+    _zeq_ex_Type(plan, {value.place}, &plan.name, 0);
     uint8_t* const end = out_.finish();
     if (world_.mode.tracing) trace_total(world_, out_.written());
     return end;
 }
 
-void XerEncoder::_zeq_ex_Type(const XerPlan& plan, const ValueRef& value, const ElementName* name,
-                              unsigned level) {
-    XerValueFrame frame{{world_, &plan.type.record()}, *this, plan, value.follow(), name, level};
-    if (!frame.value.place) fail(world_, Row::NullPointerInValue);
-    if (world_.mode.tracing || UserEncoding::may_concern(plan.type.record())) [[unlikely]]
-        return write_watched_element(frame);
-    write_element(frame);
-}
-
 // A kind whose values are all empty has no handler.
-inline void XerEncoder::write_element(XerValueFrame& frame) {
-    if (_isEmptyVal(frame, frame.plan, frame.value)) return empty_tag(frame.name);
+[[gnu::always_inline]] inline void XerEncoder::write_element(XerValueFrame& frame) {
+    if (!frame.plan.hasContent && _isEmptyVal(frame, frame.plan, frame.value)) return empty_tag(frame.name);
     const Kind kind = frame.plan.type.kind();
-    const auto handler =
-        handler_in<XerValueFrame>(world_.handlers.xerEncodeHandlers, static_cast<unsigned>(kind));
+    XerEncodeHandler* const handler = handler_of(frame.plan);
     if (!handler) fail(world_, Row::NotImplemented);
     if (is_fixed_open_type(kind) || kind == Kind::Contained) return handler(&frame);
     start_tag(frame.name);
     handler(&frame);
     end_tag(frame.name);
+}
+
+void XerEncoder::encode_any_value(const XerPlan& plan, Held value, const ElementName* name, unsigned level) {
+    if (behind_pointer(plan.type.record())) value = {load<uint8_t*>(value.place)};
+    XerValueFrame frame{
+        {world_, &plan.type.record()}, *this, plan, {plan.type, value.place, value.inParent}, name, level};
+    if (!value.place) fail(world_, Row::NullPointerInValue);
+    if (is_watched(plan)) [[unlikely]]
+        return write_watched_element(frame);
+    write_element(frame);
 }
 
 namespace {

@@ -13,21 +13,20 @@ void XerEncoder::encode_components(XerValueFrame& frame) {
     const XerPlan& plan = frame.plan;
     const std::span<const FieldRecord> fields = plan.type.fields();
     uint8_t* const place = frame.value.place;
-    const unsigned defaultsEnd = end_of_written_defaults(plan, frame.value);
+    const unsigned defaultsEnd = canonical_ ? end_of_written_defaults(plan, frame.value) : 0;
+    const auto is_sent_as_usual = [&](const FieldRecord& field) {
+        return !removed(field) && &field != plan.holder &&
+               is_sent(world_.schema, field, place, plan.type->fieldWidth);
+    };
     for (unsigned i = 0; i < fields.size(); ++i) {
         const FieldRecord& field = fields[i];
-        if (removed(field)) continue;
         frame.enter(field, i + 1);
-        if (!is_sent(world_.schema, field, place, plan.type->fieldWidth)) {
-            encode_absent(frame, i, defaultsEnd);
+        if (!mandatory_in_root(field) && !is_sent_as_usual(field)) {
+            if (!removed(field)) encode_unusual(frame, i, defaultsEnd);
             continue;
         }
-        const XerPlan& inner = plans_[field.type];
-        const ValueRef component{inner.type, place + field.offset, true};
-        if (&field == plan.holder)
-            write_relayed(component, frame.level + kXmlStep);
-        else
-            encode_on_own_line(inner, component, &plan.fieldNames[i], frame.level);
+        encode_on_own_line(plans_[field.type], {place + field.offset, true}, &plan.fieldNames[i],
+                           frame.level);
     }
     out_.new_line(frame.level);
 }
@@ -49,11 +48,15 @@ unsigned XerEncoder::end_of_written_defaults(const XerPlan& plan, const ValueRef
     return begin;
 }
 
-void XerEncoder::encode_absent(XerValueFrame& frame, unsigned index, unsigned defaultsEnd) {
+// The holder of unknown extensions, or an absent component.
+void XerEncoder::encode_unusual(XerValueFrame& frame, unsigned index, unsigned defaultsEnd) {
     const FieldRecord& field = frame.plan.type.fields()[index];
     const TypeRef type = world_.type(field.type);
-    if (canonical_ && has_default(field) && (!extension_addition(field) || index < defaultsEnd)) {
-        ValueRef value = default_of(world_.schema, field);
+    if (&field == frame.plan.holder) {
+        if (is_present(field, frame.value.place, frame.plan.type->fieldWidth))
+            write_relayed({type, frame.value.place + field.offset, true}, frame.level + kXmlStep);
+    } else if (canonical_ && has_default(field) && (!extension_addition(field) || index < defaultsEnd)) {
+        Held value{default_of(world_.schema, field).place};
         // A DEFAULT without an address is a value of all zeros.
         if (!value.place) value.place = static_cast<uint8_t*>(allcWork(world_, type->valueSize + 1));
         encode_on_own_line(plans_[field.type], value, &frame.plan.fieldNames[index], frame.level);
@@ -87,9 +90,9 @@ void XerEncoder::encode_choice(XerValueFrame& frame) {
     if (chosen.field == frame.plan.holder)
         write_relayed(chosen.value, frame.name ? std::optional(frame.level + kXmlStep) : std::nullopt);
     else if (frame.name)
-        encode_on_own_line(inner, chosen.value, name, frame.level);
+        encode_on_own_line(inner, {chosen.value.place, true}, name, frame.level);
     else
-        _zeq_ex_Type(inner, chosen.value, name, frame.level);
+        _zeq_ex_Type(inner, {chosen.value.place, true}, name, frame.level);
     if (frame.name) out_.new_line(frame.level);
 }
 
@@ -120,7 +123,7 @@ void XerEncoder::encode_items(XerValueFrame& frame) {
     if (shares_lines(plan)) out_.new_line(frame.level + kXmlStep);
     for (const ValueRef item : items) {
         if (static_cast<uint64_t>(frame.number++) == limit) fail(world_, Row::SizeExceeded, frame.number);
-        encode_item(frame, plan, item);
+        encode_item(frame, plan, {item.place, true});
         if (sorts) {
             sizes.push_back(out_.written() - done);
             done = out_.written();
@@ -133,7 +136,7 @@ void XerEncoder::encode_items(XerValueFrame& frame) {
     out_.new_line(frame.level);
 }
 
-inline void XerEncoder::encode_item(const XerValueFrame& list, const XerPlan& plan, const ValueRef& item) {
+inline void XerEncoder::encode_item(const XerValueFrame& list, const XerPlan& plan, Held item) {
     const ElementName* const name = list.plan.itemForm == ItemForm::Bare ? nullptr : &list.plan.itemName;
     if (!shares_lines(plan)) return encode_on_own_line(plan, item, name, list.level);
     // An identifier looks for itself whether it has room; no item begins at the limit.

@@ -37,7 +37,7 @@ void XerEncoder::encode_open_type(XerValueFrame& frame) {
     frame.kind = FrameKind::Pdu;
     frame.number = open.pdu_number();
     const XerPlan& plan = plans_.of(type);
-    encode_on_own_line(plan, {type, open.decoded()}, &plan.name, frame.level);
+    encode_on_own_line(plan, {open.decoded()}, &plan.name, frame.level);
     out_.new_line(frame.level);
 }
 
@@ -100,7 +100,7 @@ void XerEncoder::encode_deferred(XerValueFrame& frame) {
     frame.kind = FrameKind::Pdu;
     frame.number = frame.plan.type->first;
     start_tag(frame.name);
-    _zeq_ex_Type(plans_.of(type), {type, open.decoded()}, nullptr, frame.level);
+    _zeq_ex_Type(plans_.of(type), {open.decoded()}, nullptr, frame.level);
     end_tag(frame.name);
 }
 
@@ -127,7 +127,7 @@ void XerEncoder::encode_contained_value(XerValueFrame& frame) {
     start_tag(frame.name);
     const unsigned level = begin_line(plan, frame.level);
     const uint64_t start = out_.written();
-    _zeq_ex_Type(plan, {plan.type, *contained.decoded_slot()}, &plan.listedName, level);
+    _zeq_ex_Type(plan, {*contained.decoded_slot()}, &plan.listedName, level);
     const uint64_t octets = out_.written() - start;
     const ValueRef string = contained.string();
     check_size(string, string.type.family() == Family::BitString ? 8 * octets : octets);

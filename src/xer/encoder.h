@@ -15,6 +15,7 @@
 #include "qorvun/xer.h"
 #include "xer/plan.h"
 #include "xml/write_scalars.h"
+#include "xml/write_text.h"
 
 namespace qorvun {
 class XerEncoder;
@@ -61,14 +62,26 @@ public:
     XmlOut& out() { return out_; }
 
 private:
-    // ---- elements; a value lies as its parent holds it
-    void _zeq_ex_Type(const XerPlan& plan, const ValueRef& value, const ElementName* name, unsigned level);
-    void encode_on_own_line(const XerPlan& plan, const ValueRef& value, const ElementName* name,
-                            unsigned parentLevel);
+    // A value as its parent holds it. Unlike a ValueRef it travels in registers.
+    struct Held {
+        uint8_t* place;
+        bool inParent = false;
+    };
+
+    // ---- elements
+    void _zeq_ex_Type(const XerPlan& plan, Held value, const ElementName* name, unsigned level);
+    void encode_on_own_line(const XerPlan& plan, Held value, const ElementName* name, unsigned parentLevel);
     unsigned begin_line(const XerPlan& plan, unsigned parentLevel);  // returns the value's level
+    void encode_any_value(const XerPlan& plan, Held value, const ElementName* name, unsigned level);
+    bool write_plain_text(const XerPlan& plan, Held value, const ElementName& name);
     void write_element(XerValueFrame& frame);
     void write_watched_element(XerValueFrame& frame);
     void write_user_text(XerValueFrame& frame);
+
+    bool is_watched(const XerPlan& plan) const { return world_.mode.tracing || plan.hasUserFlags; }
+    XerEncodeHandler* handler_of(const XerPlan& plan) const {
+        return handler_in<XerValueFrame>(world_.handlers.xerEncodeHandlers, plan.type->kind);
+    }
 
     void write_tag(std::string_view tag);
     const ElementName& required(const ElementName& name) const;
@@ -85,9 +98,9 @@ private:
 
     // ---- parts of the handlers
     unsigned end_of_written_defaults(const XerPlan& plan, const ValueRef& value) const;
-    void encode_absent(XerValueFrame& frame, unsigned index, unsigned defaultsEnd);
+    void encode_unusual(XerValueFrame& frame, unsigned index, unsigned defaultsEnd);
     void write_relayed(const ValueRef& holder, std::optional<unsigned> level);
-    void encode_item(const XerValueFrame& list, const XerPlan& plan, const ValueRef& item);
+    void encode_item(const XerValueFrame& list, const XerPlan& plan, Held item);
     void check_size(const ValueRef& value, uint64_t count) const;
     StringView checked_string(const ValueRef& value) const;
     StringView written_bits(const ValueRef& value) const;
@@ -103,6 +116,7 @@ private:
     XmlOut out_;
     XerPlans plans_;
     UserEncoding user_;
+    uint32_t plainKinds_ = 0;  // a bit for each kind whose handler's work may be done by write_plain_text()
 };
 
 // Most tags fit a block, which is copied whole.
@@ -131,6 +145,42 @@ inline void XerEncoder::empty_tag(const ElementName* name) {
     if (name) out_.empty_tag({required(*name).text()});
 }
 
+// Most values are short texts that need neither a check nor an escape. Such a one is copied while it is
+// looked at, between its tags; false when it turns out to be another, and nothing has been written then.
+[[gnu::always_inline]] inline bool XerEncoder::write_plain_text(const XerPlan& plan, Held value,
+                                                                const ElementName& name) {
+    constexpr size_t kBlock = ElementName::kBlock, kLongest = 128;
+    const TypeRecord& type = plan.type.record();
+    const uint8_t* text = behind_pointer(type) ? load<uint8_t*>(value.place) : value.place;
+    if (!text || !name || name.end_tag().size() > kBlock) return false;
+    const bool isTerminated = plan.type.kind() == Kind::CharsTerminated;
+    size_t most = std::min(plan.plainLimit, kLongest);
+    if (!isTerminated) {
+        const uint64_t count = zeq_get_uint(text, type.fieldWidth);
+        text += type.dataOffset;
+        if (plan.type.kind() == Kind::CharsPointer) text = load<uint8_t*>(text);
+        if (count > most || !text) return false;
+        most = count;
+    }
+
+    char* const start = out_.room(kBlock + most + kBlock);
+    memcpy(start, name.start_tag().data(), kBlock);
+    char* const content = start + name.start_tag().size();
+    size_t size = 0;
+    for (uint8_t octet; size < most && !kTextClasses[octet = text[size]]; ++size)
+        content[size] = static_cast<char>(octet);
+    if (size == 0 || (isTerminated ? text[size] != 0 : size < most)) return false;
+    memcpy(content + size, name.end_tag().data(), kBlock);
+    out_.wrote(content + size + name.end_tag().size());
+    return true;
+}
+
+[[gnu::always_inline]] inline void XerEncoder::_zeq_ex_Type(const XerPlan& plan, Held value,
+                                                            const ElementName* name, unsigned level) {
+    const bool mayBePlain = plan.plainKind & plainKinds_ && name;
+    if (!mayBePlain || !write_plain_text(plan, value, *name)) encode_any_value(plan, value, name, level);
+}
+
 // What an open type with fixed contents holds comes with its own layout, so its line has no blanks.
 inline unsigned XerEncoder::begin_line(const XerPlan& plan, unsigned parentLevel) {
     const bool isIndented = !is_fixed_open_type(plan.type.kind());
@@ -138,8 +188,9 @@ inline unsigned XerEncoder::begin_line(const XerPlan& plan, unsigned parentLevel
     return isIndented ? parentLevel + kXmlStep : parentLevel;
 }
 
-inline void XerEncoder::encode_on_own_line(const XerPlan& plan, const ValueRef& value,
-                                           const ElementName* name, unsigned parentLevel) {
+[[gnu::always_inline]] inline void XerEncoder::encode_on_own_line(const XerPlan& plan, Held value,
+                                                                  const ElementName* name,
+                                                                  unsigned parentLevel) {
     _zeq_ex_Type(plan, value, name, begin_line(plan, parentLevel));
 }
 

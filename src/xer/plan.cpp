@@ -1,6 +1,7 @@
 // Working out plans, and the one place that says what an element is called.
 #include "xer/plan.h"
 
+#include "codec/user_encoding.h"
 #include "core/call.h"
 #include "core/user_functions.h"
 #include "xml/type_names.h"
@@ -20,6 +21,18 @@ unsigned second_root(const World& world, const TypeRef& type) {
     }
     return static_cast<unsigned>(std::find_if_not(additions, fields.end(), extension_addition) -
                                  fields.begin());
+}
+
+uint64_t plain_limit(const TypeRef& type) {
+    const uint64_t tag = type->universalTag;
+    const bool hasSyntax =
+        tag == kUtcTime || tag == kGeneralizedTime || tag == kOidIri || tag == kRelativeOidIri;
+    const Kind kind = type.kind();
+    if (hasSyntax ||
+        (kind != Kind::CharsTerminated && kind != Kind::CharsPointer && kind != Kind::CharsInline))
+        return 0;
+    return std::min(size_limit({type, nullptr, !behind_pointer(type.record())}, true),
+                    utf8_limit(type.record()));
 }
 
 void plan_fields(World& world, XerPlan& plan) {
@@ -52,6 +65,12 @@ void plan_items(World& world, XerPlan& plan) {
     }
 }
 
+bool always_has_content(const XerPlan& plan) {
+    if (plan.family == Family::Components) return plan.hasMandatory && !has_additions(plan.type.record());
+    return plan.family == Family::Integer || plan.family == Family::Enumerated ||
+           plan.family == Family::Boolean || plan.family == Family::Real || plan.family == Family::Choice;
+}
+
 }  // namespace
 
 ElementName::ElementName(World& world, const char* name) {
@@ -73,8 +92,12 @@ XerPlan XerPlans::work_out(const TypeRef& type) {
     plan.name = {world_, name};
     const char* const listed = item_name(world_, type.record());
     plan.listedName = listed == name ? plan.name : ElementName(world_, listed);
+    plan.hasUserFlags = UserEncoding::may_concern(type.record());
+    plan.plainLimit = plain_limit(type);
+    if (plan.plainLimit && !plan.hasUserFlags) plan.plainKind = 1u << type->kind;
     if (plan.family == Family::Components || plan.family == Family::Choice) plan_fields(world_, plan);
     if (plan.family == Family::SetOf || plan.family == Family::SequenceOf) plan_items(world_, plan);
+    plan.hasContent = always_has_content(plan);
     return plan;
 }
 

@@ -41,8 +41,16 @@ enum class ItemForm : uint8_t {
 struct XerPlan {
     TypeRef type;  // none: not worked out yet
     Family family = Family::Unused;
-    ElementName name;        // of a root element, or of the contents of an open type
-    ElementName listedName;  // what item_name() gives
+    bool hasUserFlags = false;  // functions of the application may write its values, or refer to them
+    bool hasContent = false;    // every value, and there is nothing to check before it is written
+    ElementName name;           // of a root element, or of the contents of an open type
+    ElementName listedName;     // what item_name() gives
+
+    // ---- strings of one-octet characters
+    // A text of up to so many, in which each stands for itself, is a value of the type whatever the flags
+    // say. 0: every text needs a closer look.
+    uint64_t plainLimit = 0;
+    uint32_t plainKind = 0;  // 1 << its kind, if it has such texts and no user flags
 
     // ---- SET, SEQUENCE, CHOICE
     const ElementName* fieldNames = nullptr;  // the holder has none
