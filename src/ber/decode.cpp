@@ -1,28 +1,11 @@
 // The entry of the decoder for BER, DER and CER, and the outermost value.
-#include <algorithm>
-
 #include "ber/decoder.h"
 #include "core/call.h"
 #include "core/restore.h"
+#include "model/tag_lookup.h"
 #include "qorvun/link.h"
 
 namespace qorvun {
-
-namespace {
-
-// A count, then pairs of tag and PDU number, sorted by tag; the number of tag 0 is that of all other tags.
-int find_tag(const ControlTable& table, uint16_t tag) {
-    struct Pair {
-        uint16_t tag, number;
-    };
-    const uint16_t* const lookup = table.tagTable + table.tagLookup;
-    const std::span pairs(reinterpret_cast<const Pair*>(lookup + 1), lookup[0]);
-    const auto found = std::ranges::lower_bound(pairs, tag, {}, &Pair::tag);
-    if (found != pairs.end() && found->tag == tag && found->number) return found->number;
-    return !pairs.empty() && pairs[0].tag == 0 ? pairs[0].number : 0;
-}
-
-}  // namespace
 
 BerDecoder::BerDecoder(World& world, DecodeCall& call)
     : BerReader(world, call.input),
@@ -61,7 +44,8 @@ void BerDecoder::decode_PDU() {
     if (messageEnd_ == kNotRead)
         messageEnd_ = header.extent.is(Form::Indefinite) ? kIndefiniteMessage : address(header.extent.end);
     if (tagTells) {
-        call_.pdunum = find_tag(*world_.schema.table, header.extent.tag());
+        const ControlTable& table = *schema_.table;
+        call_.pdunum = static_cast<int>(find_tag(table.tagTable + table.tagLookup, header.extent.tag()));
         if (!call_.pdunum) fail(world_, Row::PduTagNotRecognized, TagPair{header.extent.tag(), 0});
         type = find_type();
     }

@@ -2,8 +2,6 @@
 //
 // A string may come in segments, which may have segments themselves (X.690 8.7.3). They are joined first, in
 // work memory, so that every stored form is made from the contents octets of the primitive encoding.
-#include <emmintrin.h>
-
 #include <algorithm>
 
 #include "ber/decoder.h"
@@ -11,6 +9,7 @@
 #include "codec/contained.h"
 #include "codec/contents_octets.h"
 #include "codec/input_reference.h"
+#include "codec/short_text.h"
 #include "codec/string_sink.h"
 #include "core/memory/release.h"
 #include "model/bits.h"
@@ -147,19 +146,11 @@ bool is_checked(uint64_t tag) {
     return kChecked >> (tag & 63) & 1;
 }
 
-// Most texts are short, and the input goes on behind them.
-inline bool BerDecoder::holds_nul(Octets text) const {
-    if (text.size() > 16 || inputEnd_ - text.data() < 16) return memchr(text.data(), 0, text.size());
-    const __m128i octets = _mm_loadu_si128(reinterpret_cast<const __m128i*>(text.data()));
-    const auto nuls = static_cast<unsigned>(_mm_movemask_epi8(_mm_cmpeq_epi8(octets, _mm_setzero_si128())));
-    return nuls & ((1u << text.size()) - 1);
-}
-
 inline void BerDecoder::decode_characters(Target target, Octets contents) {
     const TypeRecord& type = *target.type;
     const bool isPlain = type_of(target).kind() == Kind::CharsTerminated && behind_pointer(type) &&
                          !bounded(type) && !is_checked(type.universalTag);
-    if (!isPlain || holds_nul(contents)) return decode_checked_characters(target, contents);
+    if (!isPlain || holds_nul(contents, inputEnd_)) return decode_checked_characters(target, contents);
     memcpy(new_text(world_, target.place, contents.size()), contents.data(), contents.size());
 }
 

@@ -132,7 +132,6 @@ private:
     static uint64_t left_aligned_at_end(Octets contents);
     Octets shortest_integer(Octets contents, bool isUnsigned);
     static Utf8Character wide_character(const TypeRef& type, Octets text);
-    bool holds_nul(Octets text) const;
     StringView bits_of(Octets contents);
     void store_bits(const ValueSlot& slot, StringView bits);
 

@@ -6,6 +6,7 @@
 #include "codec/relations.h"
 #include "codec/string_sink.h"
 #include "values/compare.h"
+#include "values/contents_check.h"
 
 namespace qorvun {
 
@@ -202,7 +203,8 @@ std::span<const DataBuffer> RelayedExtensions::kept(World& world, const ValueRef
     const ValueRef encodings = part_of(holder.follow(), 1);
     WorkVec<DataBuffer> all(world);
     if (encodings.type.family() == Family::SequenceOf)
-        for (const ValueRef encoding : Elements(encodings)) all.push_back(stored_octets(encoding));
+        for (const ValueRef encoding : checked_elements(world, encodings))
+            all.push_back(stored_octets(encoding));
     else
         all.push_back(stored_octets(encodings));
     return {all.data(), all.size()};

@@ -80,19 +80,19 @@ const char* trace_real_contents(World& world, Octets contents) {
 
 // ---- OBJECT IDENTIFIER ------------------------------------------------------------------------------------
 
-size_t checked_size_of_arcs(World& world, const Arcs& arcs) {
+size_t checked_size_of_arcs(World& world, const Arcs& arcs, Row refusal) {
     constexpr int kTooLarge = 3;  // in the message, behind the indexes of the three arcs that have rules
-    if (const uint64_t count = arcs.count(); count < 2) fail(world, Row::BadOid, count);
+    if (const uint64_t count = arcs.count(); count < 2) fail(world, refusal, count);
     ArcRules rules;
     uint64_t first = 0;
     size_t size = 0;
     for (const uint64_t arc : arcs) {
-        if (!rules.accept(arc)) fail(world, Row::BadOid, rules.arcs() - 1);
+        if (!rules.accept(arc)) fail(world, refusal, rules.arcs() - 1);
         if (rules.arcs() == 1) {
             first = arc;
         } else if (rules.arcs() == 2) {
             const WideArc joined = joined_arcs(first, arc);
-            if (joined > UINT64_MAX) fail(world, Row::BadOid, kTooLarge);
+            if (joined > UINT64_MAX) fail(world, refusal, kTooLarge);
             size = subidentifier_size(static_cast<uint64_t>(joined));
         } else {
             size += subidentifier_size(arc);

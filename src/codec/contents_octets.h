@@ -4,6 +4,7 @@
 
 #include <span>
 
+#include "codec/number_texts.h"
 #include "codec/value_slot.h"
 #include "values/real/binary_real.h"
 
@@ -23,7 +24,7 @@ const char* trace_real_contents(World& world, std::span<const uint8_t> contents)
 // ---- OBJECT IDENTIFIER held as numbers (X.690 8.19)
 
 // Octets of the contents. Arcs that X.660 doesn't allow, or fewer than two, end the call.
-size_t checked_size_of_arcs(World& world, const Arcs& arcs);
+size_t checked_size_of_arcs(World& world, const Arcs& arcs, Row refusal = Row::BadOid);
 
 // Writes that many octets and returns the position behind them.
 uint8_t* write_arcs(const Arcs& arcs, uint8_t* out);
@@ -36,11 +37,6 @@ void store_arcs(World& world, const ValueSlot& slot, std::span<const uint8_t> co
                 bool padded);
 
 // ---- HUGE INTEGER (X.690 8.3)
-
-
-inline bool is_unsigned_huge(const TypeRecord& type) {
-    return type.bound == 0;
-}
 
 // The shortest two's complement of stored octets: an unsigned value whose first bit is set gets 00 in front,
 // in work memory. No octets, or too many, end the call.

@@ -27,10 +27,10 @@ uint64_t count_utf8(World& world, std::span<const uint8_t> text) {
     return count;
 }
 
-void check_text_to_encode(World& world, const TypeRef& type, std::span<const uint8_t> text) {
+void check_text_to_encode(World& world, const TypeRef& type, std::span<const uint8_t> text, Row tooLong) {
     if (type.family() != Family::CharString) return;
     const uint64_t count = check_characters(world, type, text);
-    if (count > utf8_limit(type.record())) fail(world, Row::SizeExceeded, count);
+    if (count > utf8_limit(type.record())) fail(world, tooLong, count);
 }
 
 uint64_t check_decoded_text(World& world, const TypeRef& type, std::span<const uint8_t> text, Row tooLong) {

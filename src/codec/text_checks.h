@@ -27,7 +27,8 @@ uint64_t count_utf8(World& world, std::span<const uint8_t> text);
 
 // A UTF8String is well-formed and within utf8_limit(), an IRI is valid; other strings of one-octet characters
 // pass. An encoder ends the call...
-void check_text_to_encode(World& world, const TypeRef& type, std::span<const uint8_t> text);
+void check_text_to_encode(World& world, const TypeRef& type, std::span<const uint8_t> text,
+                          Row tooLong = Row::SizeExceeded);
 // ... and a decoder reports too many characters with the row of its choice. Returns their number.
 uint64_t check_decoded_text(World& world, const TypeRef& type, std::span<const uint8_t> text,
                             Row tooLong = Row::SizeViolated);

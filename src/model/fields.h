@@ -36,8 +36,10 @@ inline void copy_short(uint8_t* to, const uint8_t* from, size_t size) {
         const auto last = load<uint32_t>(from + size - 4);
         store(to, load<uint32_t>(from));
         store(to + size - 4, last);
-    } else {
-        for (size_t i = 0; i < size; ++i) to[i] = from[i];
+    } else if (size) {  // a loop would become a call
+        to[0] = from[0];
+        to[size / 2] = from[size / 2];
+        to[size - 1] = from[size - 1];
     }
 }
 
