@@ -10,6 +10,7 @@ static const struct {
     {"BER", ZEQ_BER},
     {"DER", ZEQ_DER},
     {"CER", ZEQ_CER},
+    {"OER", ZEQ_OER},
 };
 
 static ChildInformation children[] = {

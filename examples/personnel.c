@@ -86,6 +86,7 @@ static const TypeRecord types[TYPE_COUNT] = {
             .tags = TAGS(PERSONNEL_RECORD),
             .valueSize = sizeof(PersonnelRecord),
             .fieldWidth = sizeof(uint8_t), /* of `present` */
+            .dataOffset = 1,               /* components that may be absent */
             .first = IN_PERSONNEL_RECORD,
             .count = 6,
         },
@@ -176,8 +177,18 @@ static const TypeRecord types[TYPE_COUNT] = {
         },
 };
 
-/* The encoding rules that the module was compiled for: a bit each for BER, DER and CER. */
-static const uint8_t builtFor[] = {1 << 0 | 1 << 3 | 1 << 7};
+/* The encoding rules that the module was compiled for: a bit each for BER, DER, CER and OER. */
+static const uint8_t builtFor[] = {1 << 0 | 1 << 3 | 1 << 7, 1 << (12 - 8)};
+
+/* The kinds that the module uses, for the rules that take a handler for each. */
+static const uint32_t kinds[] = {ZEQ_KIND_SET, ZEQ_KIND_SEQUENCE, ZEQ_KIND_SEQUENCE_OF_POINTER,
+                                 ZEQ_KIND_INTEGER, ZEQ_KIND_CHARS_TERMINATED};
+enum { KIND_COUNT = sizeof kinds / sizeof *kinds };
+
+static OerDecodeHandler *const oerDecoders[] = {_zeq_do_seq, _zeq_do_seq, _zeq_do_unbnd_seqof, _zeq_do_int,
+                                                _zeq_do_nlltrm_char};
+static OerEncodeHandler *const oerEncoders[] = {_zeq_eo_seq, _zeq_eo_seq, _zeq_eo_unbnd_seqof, _zeq_eo_int,
+                                                _zeq_eo_nlltrm_char};
 
 /* zeqinit calls this once. */
 static void link_library(ZeqGlobal *world) {
@@ -185,6 +196,8 @@ static void link_library(ZeqGlobal *world) {
     zeqLinkBer(world);
     zeqLinkDer(world);
     zeqLinkCer(world);
+    zeqLinkDOer(world, KIND_COUNT, kinds, oerDecoders);
+    zeqLinkEOer(world, KIND_COUNT, kinds, oerEncoders);
     zeqLinkCmpValue(world);
 }
 

@@ -12,6 +12,7 @@
 #include "qorvun/link.h"
 #include "qorvun/values.h"
 #include "samples.h"
+#include "support/oer_links.h"
 #include "support/test_world.h"
 
 namespace qorvun::fuzz {
@@ -23,8 +24,10 @@ struct Rule {
     EncodingRules rules;
     bool canonical;
 };
-constexpr Rule kRules[] = {{ZEQ_BER, false}, {ZEQ_DER, true}, {ZEQ_CER, true}};
-const std::vector<test::Link> kLinks = {zeqLinkBer, zeqLinkDer, zeqLinkCer, zeqLinkBerReal, zeqLinkCmpValue};
+constexpr Rule kRules[] = {
+    {ZEQ_BER, false}, {ZEQ_DER, true}, {ZEQ_CER, true}, {ZEQ_OER, false}, {ZEQ_COER, true}};
+const std::vector<test::Link> kLinks = {zeqLinkBer,     zeqLinkDer,      zeqLinkCer,
+                                        zeqLinkBerReal, zeqLinkCmpValue, test::link_oer};
 
 enum Room : uint8_t { kUnlimited, kRestrained, kCallersBuffer, kRooms };
 
@@ -130,8 +133,9 @@ private:
         DataBuffer encoding{};
         if (zeqEncode(world_, pdu_, value, &encoding) == 0) return encoding;
         const Row row = world_.core().lastErrorRow;
-        if (!(flags_ & NOCONSTRAIN) && row != Row::BadOid && row != Row::ObjectHandleFragmented &&
-            !std::ranges::count(kFromLaterVersions, row) && !std::ranges::count(kWithoutContents, row))
+        if (!(flags_ & NOCONSTRAIN) && row != Row::BadOid && row != Row::BadOidValue &&
+            row != Row::ObjectHandleFragmented && !std::ranges::count(kFromLaterVersions, row) &&
+            !std::ranges::count(kWithoutContents, row))
             fail("Can't encode what was decoded");
         return {};
     }
@@ -190,6 +194,8 @@ void write_seeds(const std::filesystem::path& folder) {
             TestWorld& world = world_for(sample.relaySafe);
             world.use(kRules[rule].rules);
             const std::string encoding = world.encode(sample.type, sample.value);
+            // The samples are BER's: other rules lack some forms, and relay in their own way.
+            if (world.code() && !world.core().is_ber()) continue;
             if (world.code()) throw std::invalid_argument(sample.value + ": " + encoding);
             // A sample that is refused would lead the search nowhere.
             if (kRules[rule].rules == ZEQ_BER && (world.decode(sample.type, encoding), world.code()))

@@ -9,6 +9,7 @@
 #include "qorvun/json.h"
 #include "qorvun/link.h"
 #include "qorvun/name_index.h"
+#include "qorvun/oer.h"
 #include "qorvun/per.h"
 #include "qorvun/present.h"
 #include "qorvun/records.h"

@@ -1,0 +1,11 @@
+// OER and C-OER in both directions.
+#include "measure.h"
+#include "support/oer_links.h"
+
+namespace qorvun::test {
+namespace {
+
+const bool kAdded = add_benchmarks("oer", oer_codec(ZEQ_OER)) && add_benchmarks("coer", oer_codec(ZEQ_COER));
+
+}  // namespace
+}  // namespace qorvun::test

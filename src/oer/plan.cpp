@@ -1,0 +1,146 @@
+#include "oer/plan.h"
+
+#include "codec/handlers.h"
+#include "oer/layout.h"
+#include "qorvun/oer.h"
+
+namespace qorvun::oer {
+
+namespace {
+
+using Form = Plan::Form;
+
+// A form, and the handlers whose work a walker may do in its place.
+struct Shortcut {
+    Form form = Form::Other;
+    OerDecodeHandler* decoder = nullptr;
+    OerEncodeHandler* encoder = nullptr;
+};
+
+Shortcut shortcut_for(const TypeRef& type) {
+    switch (type.kind()) {
+        case Kind::Set:
+        case Kind::Sequence:
+            return {Form::Components, _zeq_do_seq, _zeq_eo_seq};
+        case Kind::Choice:
+            return {Form::Choice, _zeq_do_choice, _zeq_eo_choice};
+        case Kind::Null:
+            return {Form::Null, _zeq_do_null, _zeq_eo_null};
+        case Kind::Boolean:
+            return {Form::Boolean, _zeq_do_bool, _zeq_eo_bool};
+        case Kind::Enumerated:
+        case Kind::UnsignedEnumerated:
+            return {Form::Enumerated, _zeq_do_enum, _zeq_eo_enum};
+        case Kind::Integer:
+            return {Form::Signed, _zeq_do_int, _zeq_eo_int};
+        case Kind::UnsignedInteger:
+            return {Form::Unsigned, _zeq_do_int, _zeq_eo_int};
+        case Kind::CharsTerminated:
+            return {Form::Terminated, _zeq_do_nlltrm_char, _zeq_eo_nlltrm_char};
+        case Kind::CharsPointer:
+            return {Form::Octets, _zeq_do_unbnd_char, _zeq_eo_unbnd_char};
+        case Kind::CharsInline:
+            return {Form::OctetsInPlace, _zeq_do_nlltrm_char, _zeq_eo_unbnd_char};
+        case Kind::OctetsPointer:
+            return {Form::Octets, _zeq_do_unbnd_octet, _zeq_eo_unbnd_octet};
+        case Kind::OctetsInline:
+            return {Form::OctetsInPlace, _zeq_do_unbnd_octet, _zeq_eo_unbnd_octet};
+        case Kind::OctetsFixed:
+            return {Form::OctetsFixed, _zeq_do_fixed_octet, _zeq_eo_fixed_octet};
+        default:
+            if (type.family() != Family::SetOf && type.family() != Family::SequenceOf) return {};
+            return {Form::Elements, _zeq_do_unbnd_seqof, _zeq_eo_unbnd_seqof};
+    }
+}
+
+bool is_linked(const World& world, const TypeRef& type, const Shortcut& shortcut, Direction direction) {
+    return direction == Direction::Decoding
+               ? handler_in<OerDecodeFrame>(world.handlers.oerDecodeHandlers, type->kind) == shortcut.decoder
+               : handler_in<OerValueFrame>(world.handlers.oerEncodeHandlers, type->kind) == shortcut.encoder;
+}
+
+// A type that must contain itself has no values; `depth` ends the search there.
+bool takes_no_input(const TypeRef& type, unsigned depth) {
+    switch (type.family()) {
+        case Family::Null:
+            return true;
+        case Family::BitString:
+        case Family::OctetString:
+        case Family::CharString:
+        case Family::Any:
+            return implied_length(type) == 0;
+        case Family::Contained:
+            return implied_length(containing_string(type)) == 0;
+        case Family::Components:
+            return depth > 0 && preamble_octets(type.record()) == 0 &&
+                   std::ranges::all_of(sent_fields(type), [&](const FieldRecord& field) {
+                       return takes_no_input(type.schema().type(field.type), depth - 1);
+                   });
+        default:
+            return false;
+    }
+}
+
+// Each answers whether the type has usual values.
+
+bool plan_number(const TypeRecord& type, Plan& plan) {
+    const unsigned fixed = plan.form == Form::Enumerated ? 0 : fixed_octets(type);
+    plan.hasLength = fixed == 0;
+    plan.least = static_cast<uint8_t>(fixed ? fixed : 1);
+    plan.most = static_cast<uint8_t>(fixed ? fixed : type.fieldWidth);
+    return is_field_width(type.fieldWidth) && fixed <= type.fieldWidth;
+}
+
+bool plan_string(const TypeRef& type, bool checking, Plan& plan) {
+    const bool isText = type.family() == Family::CharString;
+    if (isText && (is_time_text(type) || is_iri(type))) return false;
+    uint64_t most = std::min(size_limit({type, nullptr, !plan.behindPointer}, checking), kLongLength - 1);
+    if (is_utf8_string(type)) {
+        if (fixed_size(type) != kNone) return false;
+        plan.checksUtf8 = checking;
+        most = std::min(most, utf8_limit(type.record()));  // no more characters than octets
+    }
+    const uint64_t implied = implied_length(type);
+    plan.hasLength = implied == kNone;
+    plan.least = static_cast<uint8_t>(plan.hasLength ? 0 : implied);
+    plan.most = static_cast<uint8_t>(plan.hasLength ? most : implied);
+    const bool hasCount = plan.form == Form::Octets || plan.form == Form::OctetsInPlace;
+    return (plan.hasLength || implied <= most) && (!hasCount || is_field_width(type->fieldWidth));
+}
+
+void plan_components(const TypeRef& type, Plan& plan) {
+    plan.preambleOctets = static_cast<uint16_t>(preamble_octets(type.record()));
+    plan.isExtensible = extensible(type.record());
+    plan.hasAdditions = plan.isExtensible && std::ranges::any_of(type.fields(), extension_addition);
+    plan.hasDefaults = std::ranges::any_of(type.fields(), has_default);
+    plan.fields = type.fields().data();
+    plan.sentFields = sent_fields(type);
+}
+
+// A decoder would have to allocate these behind a pointer, in a size that the handler knows.
+bool needs_its_place(Form form) {
+    return form >= Form::Null && form != Form::Terminated;
+}
+
+}  // namespace
+
+void work_out(Plan& plan, const World& world, const TypeRef& type, Direction direction) {
+    constexpr unsigned kDeepest = 1000;
+    const Shortcut shortcut = shortcut_for(type);
+    plan = {.type = &type.record(),
+            .form = shortcut.form,
+            .behindPointer = behind_pointer(type.record()),
+            .takesNoInput = takes_no_input(type, kDeepest),
+            .fieldWidth = static_cast<uint8_t>(type->fieldWidth),
+            .dataOffset = type->dataOffset};
+    if (type.family() == Family::Components) plan_components(type, plan);
+    bool isUsual = !world.mode.tracing && is_linked(world, type, shortcut, direction);
+    if (direction == Direction::Decoding && plan.behindPointer && needs_its_place(plan.form)) isUsual = false;
+    if (plan.form >= Form::Terminated)
+        isUsual = isUsual && plan_string(type, !(world.mode.callFlags & NOCONSTRAIN), plan);
+    else if (plan.form >= Form::Enumerated)
+        isUsual = isUsual && plan_number(type.record(), plan);
+    if (!isUsual) plan.form = Form::Other;
+}
+
+}  // namespace qorvun::oer
