@@ -14,6 +14,7 @@
 #include "samples.h"
 #include "support/oer_links.h"
 #include "support/test_world.h"
+#include "support/xer_link.h"
 
 namespace qorvun::fuzz {
 namespace {
@@ -24,10 +25,10 @@ struct Rule {
     EncodingRules rules;
     bool canonical;
 };
-constexpr Rule kRules[] = {
-    {ZEQ_BER, false}, {ZEQ_DER, true}, {ZEQ_CER, true}, {ZEQ_OER, false}, {ZEQ_COER, true}};
-const std::vector<test::Link> kLinks = {zeqLinkBer,     zeqLinkDer,      zeqLinkCer,
-                                        zeqLinkBerReal, zeqLinkCmpValue, test::link_oer};
+constexpr Rule kRules[] = {{ZEQ_BER, false}, {ZEQ_DER, true},  {ZEQ_CER, true}, {ZEQ_OER, false},
+                           {ZEQ_COER, true}, {ZEQ_XER, false}, {ZEQ_CXER, true}};
+const std::vector<test::Link> kLinks = {zeqLinkBer,      zeqLinkDer,     zeqLinkCer,    zeqLinkBerReal,
+                                        zeqLinkCmpValue, test::link_oer, test::link_xer};
 
 enum Room : uint8_t { kUnlimited, kRestrained, kCallersBuffer, kRooms };
 
@@ -41,8 +42,18 @@ struct Header {
 };
 
 constexpr uint32_t kFlags[] = {
-    AUTOMATIC_ENCDEC, DONT_FREE_ENCODED, IGNORE_DEFER_DECODING, DEFINITE, NOCONSTRAIN,
-    ZEQ_RELAXED,      IGNORE_PDU_TAG,    PRINT_ERRORS,          DEBUGPDU, OLD_STRICT_ENCODING_DECODING_RULES,
+    AUTOMATIC_ENCDEC,
+    DONT_FREE_ENCODED,
+    IGNORE_DEFER_DECODING,
+    DEFINITE,
+    NOCONSTRAIN,
+    ZEQ_RELAXED,
+    IGNORE_PDU_TAG,
+    PRINT_ERRORS,
+    DEBUGPDU,
+    OLD_STRICT_ENCODING_DECODING_RULES,
+    COMPACT_XER_ENCODING,
+    ZEQ_CHECK_STORED_XML,
 };
 
 uint32_t flags_of(const Header& header) {
@@ -70,6 +81,19 @@ TestWorld& world_for(bool relaySafe) {
     };
     static TestWorld* const worlds[] = {start(false), start(true)};
     return *worlds[relaySafe];
+}
+
+// Whether there is an ANY or an open type in the first levels of a type.
+bool holds_encodings(const TypeRef& type, unsigned levels = 3) {
+    const Family family = type.family();
+    if (family == Family::Any || family == Family::OpenType) return true;
+    if (levels == 0) return false;
+    if (family == Family::SetOf || family == Family::SequenceOf)
+        return holds_encodings(type.element(), levels - 1);
+    return (family == Family::Components || family == Family::Choice) &&
+           std::ranges::any_of(type.fields(), [&](const FieldRecord& field) {
+               return holds_encodings(type.schema().type(field.type), levels - 1);
+           });
 }
 
 // One input's way through the library and back.
@@ -109,8 +133,13 @@ private:
 
         void* again = nullptr;
         const std::span octets(static_cast<const uint8_t*>(encoding.value), encoding.length);
-        if (decode(octets, again)) fail("Refuses its own encoding: " + test::to_hex(octets));
-        if (!same(value, again)) fail("Another value comes back: " + test::to_hex(octets));
+        // Under XER an open type may come as hexadecimal digits of anything, and goes back as if it were XML.
+        const bool mayBeNoXml = rule_.rules == ZEQ_XER && holds_encodings(type());
+        if (decode(octets, again)) {
+            if (mayBeNoXml) return zeqFreeBuf(world_, encoding.value);
+            fail("Refuses its own encoding: " + test::to_hex(octets));
+        }
+        if (!mayBeNoXml && !same(value, again)) fail("Another value comes back: " + test::to_hex(octets));
         if (rule_.canonical) {
             const DataBuffer second = encode(again);
             if (!same_octets(encoding, second))
@@ -194,11 +223,13 @@ void write_seeds(const std::filesystem::path& folder) {
             TestWorld& world = world_for(sample.relaySafe);
             world.use(kRules[rule].rules);
             const std::string encoding = world.encode(sample.type, sample.value);
-            // The samples are BER's: other rules lack some forms, and relay in their own way.
-            if (world.code() && !world.core().is_ber()) continue;
+            // Most samples are BER's: other rules lack some forms, and relay in their own way.
+            const bool isBers = world.core().is_ber() && !sample.holdsXml;
+            if (world.code() && !isBers) continue;
             if (world.code()) throw std::invalid_argument(sample.value + ": " + encoding);
             // A sample that is refused would lead the search nowhere.
-            if (kRules[rule].rules == ZEQ_BER && (world.decode(sample.type, encoding), world.code()))
+            if (isBers && kRules[rule].rules == ZEQ_BER &&
+                (world.decode(sample.type, encoding), world.code()))
                 throw std::invalid_argument(sample.value + ": " + world.message());
             const Header header{.rule = rule,
                                 .relaySafe = sample.relaySafe,
@@ -208,7 +239,7 @@ void write_seeds(const std::filesystem::path& folder) {
                                 .roomSize = 0};
             std::ofstream file(folder / std::to_string(number++), std::ios::binary);
             file.write(reinterpret_cast<const char*>(&header), sizeof header);
-            for (const uint8_t octet : test::hex(encoding)) file.put(static_cast<char>(octet));
+            for (const uint8_t octet : world.octets_of(encoding)) file.put(static_cast<char>(octet));
         }
     }
 }

@@ -2,11 +2,20 @@
 // SEQUENCE, where a value that outgrows its place would reach its neighbour.
 #include "samples.h"
 
+#include "support/hex.h"
+
 namespace qorvun::fuzz {
 
 using namespace qorvun::test;
 
 namespace {
+
+// What an open type or a relayed extension holds under the XML rules.
+std::string xml(std::string_view text) {
+    std::string digits = to_hex({reinterpret_cast<const uint8_t*>(text.data()), text.size()});
+    std::erase(digits, ' ');
+    return "'" + digits + "'H";
+}
 
 std::vector<Sample> simple_samples() {
     const std::vector<NamedNumber> colours = {{"red", 0}, {"green", 1}, {"blue", 1000}};
@@ -155,6 +164,9 @@ std::vector<Sample> extensible_types() {
         {sequence("Around", {{"before", integer()}, {"later", later}, {"after", boolean()}}),
          "{before 1, later some : '41'H, after TRUE}"},
         {sequence_of(later.tagged(5)), "{none : NULL, some : ''H}"},
+        {later, "unknown : {tag 0, encoding " + xml("<x k='1'>a<soh/><!--c--></x>") + "}", true, true},
+        {additions, "{a 1, x TRUE, unknown {bits '1'B, encodings {" + xml("<x><y>1</y></x>") + "}}}", true,
+         true},
         {later, "unknown : {tag 32773, encoding '850107'H}", true},
     };
 }
@@ -186,6 +198,13 @@ std::vector<Sample> holders() {
         {packed, "{code 2, value '1A0141'H}"},
         {fixed, "{a '3003020105'H, b '020105'H, n '020106'H, c '820141'H}"},
     };
+    all.push_back({first, "{code 3, value " + xml("<Record><n>5</n></Record>") + "}", false, true});
+    all.push_back({last, "{value " + xml("<Text>a&lt;</Text>") + ", code 2}", false, true});
+    all.push_back({packed, "{code 1, value " + xml("<Number>5</Number>") + "}", false, true});
+    all.push_back({fixed,
+                   "{a " + xml("<R><n>5</n></R>") + ", b " + xml("<N>5</N>") + ", c " + xml("<T/>") + "}",
+                   false, true});
+    all.push_back({sequence_of(fixed_open_type(boolean())), "{" + xml("<B><true/></B>") + "}", false, true});
     for (const Type& string : {octets(), bits()}) {
         const Type contents =
             sequence("Contents", {{"plain", containing(record, ~uint64_t{0}, string)},

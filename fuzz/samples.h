@@ -10,6 +10,7 @@ struct Sample {
     test::Type type;
     std::string value;
     bool relaySafe = false;  // the value has extensions that the type doesn't know
+    bool holdsXml = false;   // as the encodings of its open types and extensions
 };
 
 const std::vector<Sample>& samples();
