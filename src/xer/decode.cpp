@@ -85,7 +85,7 @@ void XerDecoder::_zeq_dx_Type(const XerPlan& plan, uint8_t* place, bool ownMemor
     call_handler(world_, world_.handlers.xerDecodeHandlers, plan.type->kind, &frame);
     if (world_.mode.tracing) [[unlikely]]
         trace_leaf(world_, frame.slot.value(),
-                   frame.length == kNone ? static_cast<uint64_t>(at_ - content) : frame.length);
+                   frame.length == kNone ? static_cast<uint64_t>(at_ - content) : frame.length, frame.text);
     if (tag.kind == XerTag::Start) close(tag.name);
 }
 

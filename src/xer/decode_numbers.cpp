@@ -2,6 +2,7 @@
 // it is left to the closing of the element.
 #include "codec/number_texts.h"
 #include "codec/real_sink.h"
+#include "codec/trace.h"
 #include "model/enumerators.h"
 #include "values/decimal_fields.h"
 #include "values/real/decimal_real.h"
@@ -185,6 +186,7 @@ void XerDecoder::decode_time(XerDecodeFrame& frame) {
     skip_filler();
     const std::string_view text = peek_word();
     frame.length = text.size();
+    if (world_.mode.tracing) frame.text = trace_characters(world_, text.data(), text.size());
     at_ += std::min(text.size(), kLongest);
     if (text.empty() || text.size() > kLongest) refuse_value(frame);
 

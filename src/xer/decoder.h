@@ -22,8 +22,11 @@ struct XerDecodeFrame : qorvun::Frame {
     qorvun::XerDecoder& decoder;
     const qorvun::XerPlan& plan;
     qorvun::ValueSlot slot;
-    qorvun::XerTag::Kind tag;         // none: it has no element of its own
-    uint64_t length = qorvun::kNone;  // for the trace, where that is not the length of the content
+    qorvun::XerTag::Kind tag;  // none: it has no element of its own
+
+    // For the trace, where it doesn't show the length of the content and the stored value.
+    uint64_t length = qorvun::kNone;
+    const char* text = nullptr;
 
     bool is_empty() const { return tag == qorvun::XerTag::Empty; }
 };

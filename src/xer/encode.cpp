@@ -113,7 +113,8 @@ int zeqXerEncode(ZeqGlobal* record, int pdunum, void* value, DataBuffer* output,
             [](World& world, EncodeCall& call, Output& out) {
                 return XerEncoder(world, out, world.mode.callFlags).encode_document(call.value);
             },
-        .typeName = name_in_message};
+        .typeName = name_in_message,
+        .tracesLengthQuery = true};
     const auto ofWorld = static_cast<uint32_t>(record->encodingFlags);
     constexpr uint32_t kAlsoOfWorld = COMPACT_XER_ENCODING | ZEQ_CHECK_STORED_XML | IGNORE_DEFER_DECODING |
                                       AUTOMATIC_ENCDEC | NOCONSTRAIN | DETERMINE_ENC_LENGTH;

@@ -97,10 +97,10 @@ bool has_lines_inside(const World& world, Family family) {
 
 }  // namespace
 
-void trace_leaf(World& world, const ValueRef& value, uint64_t length) {
+void trace_leaf(World& world, const ValueRef& value, uint64_t length, const char* text) {
     if (has_lines_inside(world, value.type.family())) return;
     TraceRecord line = own_line(world);
-    line.text = text_of_value(world, value);
+    line.text = text ? text : text_of_value(world, value);
     line.length = static_cast<int64_t>(length);
     output_line(world, line);
 }

@@ -9,7 +9,8 @@
 namespace qorvun {
 
 // The line of a value that is complete and has no lines inside; nothing for any other.
-void trace_leaf(World& world, const ValueRef& value, uint64_t length);
+// `text`: what it shows in place of the stored value.
+void trace_leaf(World& world, const ValueRef& value, uint64_t length, const char* text = nullptr);
 
 // The bits or octets of a string with a contents constraint, as a line inside the value.
 void trace_contents(World& world, const TypeRef& string, const StringView& contents);

@@ -93,20 +93,10 @@ void write_real_text(XmlOut& out, std::string_view text, RealForm form) {
 }
 
 void write_real(XmlOut& out, const ValueRef& value, RealForm form) {
-    constexpr uint64_t kBinary = 0, kText = 1;  // what a mixed REAL holds
-    if (value.type.kind() == Kind::Real) {
-        if (value.type->valueSize == sizeof(float)) return write_real(out, load<float>(value.place), form);
-        return write_real(out, load<double>(value.place), form);
-    }
-    if (value.type.kind() == Kind::RealText) {
-        const StringView text = string_of(value);
-        return write_real_text(out, {reinterpret_cast<const char*>(text.octets()), text.count}, form);
-    }
-    const uint64_t holds = value.count_field();
-    if (holds == kBinary) return write_real(out, load<double>(value.data()), form);
-    if (holds != kText) fail(out.world(), Row::InvalidMixedReal, holds);
-    if (!value.data_pointer()) fail(out.world(), Row::NullPointerInValue);
-    write_real_text(out, reinterpret_cast<const char*>(value.data_pointer()), form);
+    const StoredReal real = stored_real(out.world(), value);
+    if (real.isText) return write_real_text(out, real.text, form);
+    real.isFloat ? write_real(out, static_cast<float>(real.number), form)
+                 : write_real(out, real.number, form);
 }
 
 }  // namespace qorvun
