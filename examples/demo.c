@@ -11,6 +11,7 @@ static const struct {
     {"DER", ZEQ_DER},
     {"CER", ZEQ_CER},
     {"OER", ZEQ_OER},
+    {"XER", ZEQ_XER},
 };
 
 static ChildInformation children[] = {
@@ -40,7 +41,10 @@ static void send_and_receive(void) {
     DataBuffer encoding = {0, NULL};
     check(zeqEncode(&world, PERSONNEL_RECORD_PDU, &john, &encoding));
     printf("%d octets\n", (int)encoding.length);
-    zeqPrintHex(&world, encoding.value, (long)encoding.length);
+    if (zeqGetEncodingRules(&world) == ZEQ_XER)
+        printf("%.*s\n", (int)encoding.length, (const char *)encoding.value);
+    else
+        zeqPrintHex(&world, encoding.value, (long)encoding.length);
 
     int pdu = PERSONNEL_RECORD_PDU;
     void *received = NULL;

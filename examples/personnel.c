@@ -177,8 +177,8 @@ static const TypeRecord types[TYPE_COUNT] = {
         },
 };
 
-/* The encoding rules that the module was compiled for: a bit each for BER, DER, CER and OER. */
-static const uint8_t builtFor[] = {1 << 0 | 1 << 3 | 1 << 7, 1 << (12 - 8)};
+/* The encoding rules that the module was compiled for: a bit each for BER, DER, XER, CXER, CER and OER. */
+static const uint8_t builtFor[] = {1 << 0 | 1 << 3 | 1 << 4 | 1 << 5 | 1 << 7, 1 << (12 - 8)};
 
 /* The kinds that the module uses, for the rules that take a handler for each. */
 static const uint32_t kinds[] = {ZEQ_KIND_SET, ZEQ_KIND_SEQUENCE, ZEQ_KIND_SEQUENCE_OF_POINTER,
@@ -189,6 +189,10 @@ static OerDecodeHandler *const oerDecoders[] = {_zeq_do_seq, _zeq_do_seq, _zeq_d
                                                 _zeq_do_nlltrm_char};
 static OerEncodeHandler *const oerEncoders[] = {_zeq_eo_seq, _zeq_eo_seq, _zeq_eo_unbnd_seqof, _zeq_eo_int,
                                                 _zeq_eo_nlltrm_char};
+static XerDecodeHandler *const xerDecoders[] = {_zeq_dx_seq, _zeq_dx_seq, _zeq_dx_unbnd_seqof, _zeq_dx_int,
+                                                _zeq_dx_nlltrm_char};
+static XerEncodeHandler *const xerEncoders[] = {_zeq_ex_seq, _zeq_ex_seq, _zeq_ex_unbnd_seqof, _zeq_ex_int,
+                                                _zeq_ex_nlltrm_char};
 
 /* zeqinit calls this once. */
 static void link_library(ZeqGlobal *world) {
@@ -198,6 +202,8 @@ static void link_library(ZeqGlobal *world) {
     zeqLinkCer(world);
     zeqLinkDOer(world, KIND_COUNT, kinds, oerDecoders);
     zeqLinkEOer(world, KIND_COUNT, kinds, oerEncoders);
+    zeqLinkDXer(world, KIND_COUNT, kinds, xerDecoders);
+    zeqLinkEXer(world, KIND_COUNT, kinds, xerEncoders);
     zeqLinkCmpValue(world);
 }
 
