@@ -2,6 +2,7 @@
 // parts.
 #include "codec/decode_call.h"
 #include "codec/handlers.h"
+#include "codec/trace_path.h"
 #include "core/call.h"
 #include "oer/decoder.h"
 
@@ -35,7 +36,7 @@ void walk(World& world, DecodeCall& call) {
 }
 
 constexpr DecodeRule kRule{.walk = walk, .traceTotal = [](World& world, const DecodeCall& call) {
-                               Trace::total(world, call.consumed);
+                               trace_total(world, call.consumed);
                            }};
 
 template <auto kDecode>

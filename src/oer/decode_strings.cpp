@@ -86,7 +86,7 @@ void Decoder::check_characters(const TypeRef& type, Octets text) {
     } else if (is_iri(type)) {
         const bool isEmpty = text.empty() && kind == Kind::CharsPointer;
         _zeq_check_oid_iri(world_, as_text(text), type->universalTag == kOidIri && !isEmpty);
-    } else if (is_time_text(type) && (kind != Kind::CharsPointer || canonical_)) {
+    } else if (is_time_text(type)) {
         check_time(world_, as_text(text), static_cast<TimeType>(type->universalTag));
     }
 }

@@ -2,6 +2,7 @@
 // generated code reaches them.
 #include "codec/encode_call.h"
 #include "codec/handlers.h"
+#include "codec/trace_path.h"
 #include "core/errors/return_codes.h"
 #include "oer/encoder.h"
 
@@ -16,7 +17,7 @@ uint8_t* Encoder::encode_PDU(const ValueRef& value, uint8_t* at) {
         if (raised.code != kInternalError && raised.row != Row::TracingNotLinked) trace_.end();
         throw;
     }
-    Trace::total(world_, out_.written(at));
+    trace_total(world_, out_.written(at));
     return at;
 }
 
@@ -62,9 +63,11 @@ uint8_t* Encoder::patch_length(uint64_t start, uint8_t* at) {
 
 namespace {
 
-constexpr EncodeRule kRule{.walk = [](World& world, EncodeCall& call, Output& out) {
+uint8_t* walk(World& world, EncodeCall& call, Output& out) {
     return Encoder(world, out).encode_PDU(call.value, out.start());
-}};
+}
+
+constexpr EncodeRule kRule{.walk = walk, .tracesLengthQuery = true};
 
 template <auto kEncode>
 void with_parts(OerValueFrame* frame) {

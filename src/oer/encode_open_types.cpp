@@ -68,10 +68,9 @@ uint8_t* Encoder::encode_contained(const ValueRef& value, uint8_t* at) {
     trace_.open(Trace::Category::FieldCount, 0);
     if (!encodes_contained(contained)) {
         const StringView contents = contents_of(string);
-        if (contents.count == 0 && hasOwnRules && contained.has_decoded()) {
-            const Rules* const rules = find_rules(static_cast<uint32_t>(contained.rules()));
-            if (!isBits || (rules && rules->coder == Coder::Per)) fail(world_, Row::ContainedTypeEmpty);
-        }
+        const bool needsOctets =
+            hasOwnRules && contained.has_decoded() && (!isBits || is_per(contained.rules()));
+        if (contents.count == 0 && needsOctets) fail(world_, Row::ContainedTypeEmpty);
         at = write(contents);
     } else if (hasOwnRules) {
         const auto [octets, unusedBits] = zeqEncodeContainedType(world_, value, trace_.level());

@@ -62,11 +62,6 @@ void Trace::relayed(std::span<const uint8_t> encoding) {
     end();
 }
 
-void Trace::total(World& world, uint64_t octets) {
-    if (!world.mode.nestedCall)
-        output_line(world, {.category = Category::Total, .length = static_cast<int64_t>(octets)});
-}
-
 const char* trace_string(World& world, const TypeRef& type, std::span<const uint8_t> octets) {
     const bool isText = type.family() == Family::CharString && !is_utf8_string(type) && !octets.empty();
     return isText ? trace_characters(world, as_text(octets).data(), octets.size())

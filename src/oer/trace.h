@@ -44,8 +44,6 @@ public:
     void skipped();
     void relayed(std::span<const uint8_t> encoding);
 
-    static void total(World& world, uint64_t octets);
-
 private:
     static TraceRecord* new_line(World& world);
     void open_level(Category category, uint64_t length);

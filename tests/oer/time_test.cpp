@@ -22,7 +22,8 @@ TEST(OerTime, UsefulTimesAreCanonicalFromEveryForm) {
     for (const Type& form : every_form(generalized_time(), is_segmented)) {
         expect_both_ways({{form, quoted("20240301123000.25Z"), counted("20240301123000.25Z")}});
         expect_encoded({{form, quoted("202403011230+0530"), counted("20240301070000Z"), ZEQ_COER}});
-        expect_decoded({{form, counted("20240301123000"), "0013S", ZEQ_COER}});
+        expect_decoded({{form, counted("20240301123000"), "0013S", ZEQ_COER},
+                        {form, counted("20241301123000Z"), "0012S"}});
     }
     expect_encoded({
         {generalized_time(), quoted("20240301123000Z"), counted("202403011230Z")},
@@ -31,7 +32,6 @@ TEST(OerTime, UsefulTimesAreCanonicalFromEveryForm) {
     });
     expect_decoded({
         {generalized_time(), counted("2024030112.5"), quoted("20240301123000")},
-        {generalized_time(), counted("20241301123000Z"), "0012S"},
         {utc_time(), counted("2403011230"), "0037E"},
         {utc_time(), counted("2"), "0031S"},
         {generalized_time(), counted("20240301123000." + times(17, "1") + "Z"), "0037E"},
