@@ -182,9 +182,10 @@ private:
     }
 
     // Canonical rules mend what nobody has checked, and put the extensions that a SET relays in order. Text
-    // that is padded with NULs comes back with spaces.
+    // that is padded with NULs comes back with spaces. OER doesn't send on a bitmap that announces nothing.
     bool same(void* a, void* b) {
         const bool mayChange = rule_.canonical && (flags_ & NOCONSTRAIN || relaysExtensions_);
+        if (rule_.rules == ZEQ_OER && relaysExtensions_) return true;
         if (mayChange || zeqCmpValue(world_, pdu_, a, b) == 0) return true;
         const auto with_spaces = [this](void* value) {
             std::string text = test::text_of({type(), static_cast<uint8_t*>(value), false});
