@@ -1,6 +1,6 @@
 // The entry of the encoder, and the element around each value.
 #include "codec/encode_call.h"
-#include "exer/encoder.h"
+#include "exer/encode_usual.h"
 #include "xml/type_names.h"
 
 namespace qorvun {
@@ -13,7 +13,18 @@ ExerEncoder::ExerEncoder(World& world, Output& output)
       out_(world, output, flags_ & COMPACT_XER_ENCODING),
       plans_(world),
       prefixes_(world, out_, description_),
-      attributes_(world) {}
+      attributes_(world) {
+    const auto allow = [&](unsigned kind, ExerVariant slot) {
+        const LinkedHandlers& linked = world.handlers;
+        if (handler_in<ExerValueFrame>(linked.exerEncodeHandlers, kind) == _zeq_eex_unbnd_char &&
+            handler_in<ExerValueFrame>(linked.exerEncodeVariants, static_cast<unsigned>(slot)) ==
+                _zeq_eex_normal_unbnd_char)
+            plainKinds_ |= 1u << kind;
+    };
+    allow(ZEQ_KIND_CHARS_INLINE, ExerVariant::TextInPlace);
+    allow(ZEQ_KIND_CHARS_TERMINATED, ExerVariant::TextInPlace);
+    allow(ZEQ_KIND_CHARS_POINTER, ExerVariant::CountedText);
+}
 
 uint8_t* ExerEncoder::encode_document(int pdunum, const ValueRef& value) {
     const ExerTypeInfo& pdu = description_.pdu_info(pdunum, value.type);
@@ -73,6 +84,27 @@ void ExerEncoder::_zeq_eex_Type(ExerValueFrame& frame, Standing standing) {
     getsTags ? write_element(frame, standing.name) : write_without_element(frame);
     if (textBehind) _zeq_eex_enc_embed_value(*textBehind);
     write_remark(frame, &ExerTypeExtra::afterEndTag);
+}
+
+// A usual element that is no plain text; its line has begun.
+void ExerEncoder::encode_with_handler(ExerValueFrame& outer, const PartPlan& part, uint8_t* held,
+                                      const Prefixes::Qualifier* qualifier) {
+    ExerValueFrame frame(outer, {{world_.schema, part.type}, held, true}, *part.info);
+    frame.level += kXmlStep;
+    if (!qualifier || part.usual == UsualElement::Text) return write_element(frame, part.name);
+
+    frame.name = {part.name, qualifier->prefix()};
+    out_.wrote(put_usual_tag(out_.room(kLongestUsualTag), "<", *qualifier, part.name, ""));
+    const size_t scope = prefixes_.height();
+    if (part.usual != UsualElement::Content) write_attributes(frame, plans_.of(frame.value.type));
+    if (part.usual == UsualElement::Attributes) {
+        out_.close_empty_tag();
+    } else {
+        out_.close_tag();
+        call_handler(world_, world_.handlers.exerEncodeHandlers, part.type->kind, &frame);
+        out_.wrote(put_usual_tag(out_.room(kLongestUsualTag), "</", *qualifier, part.name, ">"));
+    }
+    prefixes_.leave(scope);
 }
 
 void ExerEncoder::open_start_tag(ExerValueFrame& frame, std::string_view name) {

@@ -2,7 +2,7 @@
 // elements, so that its end tag stands under its start tag.
 #include "codec/components.h"
 #include "core/restore.h"
-#include "exer/encoder.h"
+#include "exer/encode_usual.h"
 #include "model/enumerators.h"
 #include "model/names.h"
 
@@ -21,18 +21,36 @@ bool ExerEncoder::stands_in_content(const ValueRef& sequence, const ExerTypeInfo
     return is_sent(world_.schema, field, sequence.place, sequence.type->fieldWidth);
 }
 
-void ExerEncoder::encode_component(ExerValueFrame& frame, const ExerPlan& plan, unsigned index,
-                                   SpecialList* order) {
+[[gnu::always_inline]] inline void ExerEncoder::encode_component(ExerValueFrame& frame, const ExerPlan& plan,
+                                                                 unsigned index, SpecialList* order) {
     const FieldRecord& field = frame.value.type.fields()[index];
+    const PartPlan& part = plan.parts[index];
     frame.enter(field, index + 1);
-    ExerValueFrame inner(frame, component(frame.value, field), info(field));
+    ExerValueFrame inner(frame, {{world_.schema, part.type}, frame.value.place + field.offset, true},
+                         *part.info);
     if (&field == plan.holder) return write_relayed_elements(inner, frame.breaks_lines());
 
     const bool isSimple = has(frame.info, ZEQ_EXER_SIMPLE_CONTENT), isNil = has(frame.info, ZEQ_EXER_USE_NIL);
     if (isSimple || isNil) inner.modes |= kOnlyText;
     inner.order = order;
-    _zeq_eex_Type(inner,
-                  {isNil ? std::string_view() : plan.fieldNames[index], frame.breaks_lines() && !isSimple});
+    _zeq_eex_Type(inner, {isNil ? std::string_view() : part.name, frame.breaks_lines() && !isSimple});
+}
+
+[[gnu::always_inline]] inline void ExerEncoder::encode_in_sequence(ExerValueFrame& frame,
+                                                                   const ExerPlan& plan) {
+    const FieldRecord* const fields = frame.value.type.fields().data();
+    const bool takesUsual = frame.takes_usual_elements() && !has(frame.info, ZEQ_EXER_SIMPLE_CONTENT);
+    for (unsigned i = 0; i < plan.parts.size(); ++i) {
+        const PartPlan& part = plan.parts[i];
+        if (!part.isMandatoryElement && (part.isAttribute || !stands_in_content(frame.value, frame.info, i)))
+            continue;
+        if (takesUsual && part.usual != UsualElement::No) {
+            frame.enter(fields[i], i + 1);
+            encode_usual_element(frame, part, frame.value.place + fields[i].offset);
+        } else {
+            encode_component(frame, plan, i, nullptr);
+        }
+    }
 }
 
 void ExerEncoder::encode_components(ExerValueFrame& frame) {
@@ -47,8 +65,7 @@ void ExerEncoder::encode_components(ExerValueFrame& frame) {
     if (has_any(sequence, ZEQ_EXER_EMBED_VALUES, ZEQ_EXER_USE_ORDER, ZEQ_EXER_USE_NIL) || frame.order) {
         encode_special_components(frame, plan);
     } else {
-        for (unsigned i = 0; i < type->count; ++i)
-            if (stands_in_content(frame.value, sequence, i)) encode_component(frame, plan, i, nullptr);
+        encode_in_sequence(frame, plan);
     }
     if (has_empty_value(sequence) && out_.written() == start) {
         blank_if(!has(sequence, ZEQ_EXER_EMBED_VALUES) && _zeq_eex_allow_ws_for_empty(frame.value, sequence));
@@ -223,16 +240,17 @@ void ExerEncoder::encode_choice(ExerValueFrame& frame) {
     const bool sharesElement = usesType || has(choice, ZEQ_EXER_USE_UNION);
     const bool ownLine = has_own_line_in(frame) && !(isHolder && usesType);
     const uint64_t start = out_.written();
-    {
-        frame.enter(*alternative.field, alternative.number);
-        ExerValueFrame inner(frame, alternative.value, info(*alternative.field));
+    const PartPlan& part = plan.parts[alternative.number - 1];
+    frame.enter(*alternative.field, alternative.number);
+    if (part.usual != UsualElement::No && ownLine && !sharesElement && frame.takes_usual_elements()) {
+        encode_usual_element(frame, part, alternative.value.place);
+    } else {
+        ExerValueFrame inner(frame, alternative.value, *part.info);
         if (has(choice, ZEQ_EXER_USE_UNION)) inner.modes |= kOnlyText;
         if (isHolder)
             write_relayed_elements(inner, ownLine);
         else
-            _zeq_eex_Type(
-                inner,
-                {sharesElement ? std::string_view() : plan.fieldNames[alternative.number - 1], ownLine});
+            _zeq_eex_Type(inner, {sharesElement ? std::string_view() : part.name, ownLine});
     }
     const bool endsLine = usesType
                               ? frame.wroteElement

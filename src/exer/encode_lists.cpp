@@ -1,6 +1,6 @@
 // SET OF and SEQUENCE OF. Items that are elements begin their own lines; all others fill the lines of a
 // block.
-#include "exer/encoder.h"
+#include "exer/encode_usual.h"
 #include "xml/type_names.h"
 
 namespace qorvun {
@@ -38,7 +38,7 @@ ItemLayout layout_of(const ExerValueFrame& list, const ExerPlan& plan, const Typ
 
     const bool ownLines = list.breaks_lines() && namesItems && (isChoice || !has(info, ZEQ_EXER_BARE_ITEM));
     layout.inBlock = list.breaks_lines() && !ownLines && !holdsQNames;
-    layout.standing = {namesItems                  ? plan.itemName
+    layout.standing = {namesItems                  ? plan.item.name
                        : item.kind() == Kind::Null ? pdu_name(info)
                                                    : std::string_view(),
                        ownLines};
@@ -72,11 +72,18 @@ void ExerEncoder::encode_items(ExerValueFrame& frame) {
     const size_t nullSize =
         isNull ? strlen(name_in_message(world_, items.type().record())) + sizeof "</>" - 1 : 0;
 
+    const bool isUsual = plan.item.usual != UsualElement::No && layout.standing.ownLine &&
+                         !layout.contentOnly && frame.takes_usual_elements();
+
     frame.kind = FrameKind::Elements;
     frame.child = plan.itemIdentifier;
     frame.number = 0;
     for (const ValueRef item : items) {
         if (static_cast<uint64_t>(frame.number++) == limit) fail(world_, Row::SizeExceeded, frame.number);
+        if (isUsual) {
+            encode_usual_element(frame, plan.item, item.place);
+            continue;
+        }
         const bool isFirst = frame.number == 1;
         if (layout.beginsLine || (layout.inBlock && (isFirst || out_.outbound(level, 1))))
             out_.new_line(level);

@@ -12,8 +12,9 @@ namespace qorvun {
 bool ExerEncoder::_zeq_eex_coll_ns_decl(const ValueRef& held, const ExerTypeInfo& description,
                                         bool isAttribute) {
     const ValueRef value = held.follow();
-    if (!value.place || prefixes_.all_marked()) return false;
+    if (!value.place) return false;
     prefixes_.mark(description.namespaceIndex, isAttribute);
+    if (prefixes_.all_marked()) return false;
     switch (value.type.family()) {
         case Family::Components:
             return collect_from_components(value, description);

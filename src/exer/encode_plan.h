@@ -6,7 +6,31 @@
 
 namespace qorvun {
 
-// A name that the control table lacks is an empty text.
+// What is known beforehand of the element of most values. No instruction touches it but for its name.
+enum class UsualElement : uint8_t {
+    No,
+    Text,        // a string that may be plain (xml/plain_text.h)
+    Content,     // there is always some
+    Attributes,  // and never any content
+    Both,
+};
+
+// A component, an alternative or the items of a list.
+struct PartPlan {
+    // So many octets may be read from the start of a name, however short it is.
+    static constexpr size_t kBlock = 32;
+
+    std::string_view name = {};  // empty: the control table lacks it; no text at all: an item has none
+    const TypeRecord* type = nullptr;
+    const ExerTypeInfo* info = nullptr;
+
+    UsualElement usual = UsualElement::No;
+    uint8_t plainLimit = 0;
+
+    bool isAttribute = false;
+    bool isMandatoryElement = false;
+};
+
 struct ExerPlan {
     bool isWorkedOut = false;
 
@@ -14,11 +38,11 @@ struct ExerPlan {
     bool hasAttributes = false;
     bool hasMandatoryElement = false;
     const FieldRecord* holder = nullptr;
-    const std::string_view* fieldNames = nullptr;
+    std::span<const PartPlan> parts = {};
 
     // ---- SET OF, SEQUENCE OF
     const FieldRecord* itemIdentifier = nullptr;
-    std::string_view itemName = {};  // no text at all: the items have no elements of their own
+    PartPlan item = {};
 };
 
 class ExerPlans {

@@ -1,7 +1,7 @@
 // What a start tag holds behind its name: the attributes of a SEQUENCE, and those that say that the content
 // is nil or of which alternative it is.
 #include "codec/components.h"
-#include "exer/encoder.h"
+#include "exer/encode_usual.h"
 
 namespace qorvun {
 
@@ -36,27 +36,37 @@ Content ExerEncoder::_zeq_eex_enc_seq_attrs(ExerValueFrame& frame) {
 }
 
 void ExerEncoder::write_attributes(ExerValueFrame& frame, const ExerPlan& plan) {
-    const unsigned nil = nil_component(frame.info), anyAttributes = any_attributes_component(frame.info);
-    const std::span<const FieldRecord> fields = frame.value.type.fields();
-    for (unsigned i = special_components(frame.info); i < fields.size(); ++i) {
+    const FieldRecord* const fields = frame.value.type.fields().data();
+    for (unsigned i = 0; i < plan.parts.size(); ++i) {
+        const PartPlan& part = plan.parts[i];
         const FieldRecord& field = fields[i];
-        if (removed(field)) continue;
-        if (!is_sent(world_.schema, field, frame.value.place, frame.value.type->fieldWidth)) {
-            if (i != nil) continue;
+        if (part.isMandatoryElement || removed(field)) continue;
+        if (!is_sent(world_.schema, field, frame.value.place, frame.type->fieldWidth)) {
+            if (i != nil_component(frame.info)) continue;
             begin_attribute(description_.root().xsiNamespaceIndex, "nil");
             out_.write("true\"");
-        } else if (has(info(field), ZEQ_EXER_ATTRIBUTE) || i == anyAttributes || &field == plan.holder) {
-            frame.enter(field, i + 1);
-            ExerValueFrame inner(frame, component(frame.value, field), info(field));
-            inner.modes |= kInAttribute;
-            if (&field == plan.holder)
-                write_relayed_attributes(inner);
-            else if (i == anyAttributes)
-                _zeq_eex_enc_content(inner);
-            else
-                write_attribute(inner, required(plan.fieldNames[i]));
+        } else if (!part.isAttribute || attributes_.is_watching() ||
+                   !write_plain_attribute(part, frame.value.place + field.offset)) {
+            write_attributes_of(frame, plan, i);
         }
     }
+}
+
+// Of one component that is there; most have none.
+void ExerEncoder::write_attributes_of(ExerValueFrame& frame, const ExerPlan& plan, unsigned index) {
+    const FieldRecord& field = frame.value.type.fields()[index];
+    const PartPlan& part = plan.parts[index];
+    const bool isHolder = &field == plan.holder, isAny = index == any_attributes_component(frame.info);
+    if (!part.isAttribute && !isHolder && !isAny) return;
+    frame.enter(field, index + 1);
+    ExerValueFrame inner(frame, component(frame.value, field), *part.info);
+    inner.modes |= kInAttribute;
+    if (isHolder)
+        write_relayed_attributes(inner);
+    else if (isAny)
+        _zeq_eex_enc_content(inner);
+    else
+        write_attribute(inner, required(part.name));
 }
 
 // Up to the quotation mark that opens the value.

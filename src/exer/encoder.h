@@ -67,6 +67,8 @@ struct ExerValueFrame : qorvun::Frame {
 
     // Whether line breaks may be added in and around it.
     bool breaks_lines() const { return !(modes & (qorvun::kInAttribute | qorvun::kInMixed)); }
+    // Whether nothing is special about the texts of the elements inside it, and none stands between them.
+    bool takes_usual_elements() const { return !(modes & qorvun::kInheritedModes) && !embedded; }
     qorvun::Surroundings surroundings() const {
         return {level, name.end_tag_size(), !(modes & qorvun::kInheritedModes)};
     }
@@ -142,9 +144,10 @@ public:
     }
 
     ValueRef followed(const ValueRef& held) const {
-        const ValueRef value = held.follow();
-        if (!value.place) fail(world_, Row::NullPointerInValue);
-        return value;
+        const bool isBehind = behind_pointer(held.type.record());
+        uint8_t* const place = isBehind ? load<uint8_t*>(held.place) : held.place;
+        if (!place) fail(world_, Row::NullPointerInValue);
+        return {held.type, place, held.inParent && !isBehind};
     }
     Elements checked_items(const ValueRef& list) const;
 
@@ -185,7 +188,7 @@ private:
     }
     Alternative checked_alternative(const ValueRef& choice) const;
 
-    // ---- elements (encode.cpp)
+    // ---- elements (encode.cpp, encode_usual.h)
 
     void _zeq_eex_Type(ExerValueFrame& frame, Standing standing);
     void write_element(ExerValueFrame& frame, std::string_view name);
@@ -196,6 +199,17 @@ private:
     // The content alone, of an attribute, an item or an embedded text.
     void _zeq_eex_enc_content(ExerValueFrame& frame);
 
+    // The short way for an element about whose tags the plan has left nothing to decide, on a line of its
+    // own.
+    void encode_usual_element(ExerValueFrame& outer, const PartPlan& part, uint8_t* held);
+    void encode_with_handler(ExerValueFrame& outer, const PartPlan& part, uint8_t* held,
+                             const Prefixes::Qualifier* qualifier);
+    bool may_copy_text(const PartPlan& part) const {
+        return part.usual == UsualElement::Text && plainKinds_ >> part.type->kind & 1;
+    }
+    // False when it turns out to be another, and nothing has been written then.
+    bool write_plain_attribute(const PartPlan& part, const uint8_t* held);
+
     // ---- what a start tag holds behind the name (encode_start_tags.cpp); each tells what content will
     // follow
 
@@ -203,6 +217,7 @@ private:
     Content _zeq_eex_enc_seq_attrs(ExerValueFrame& frame);
     Content fill_choice_tag(ExerValueFrame& frame);
     void write_attributes(ExerValueFrame& frame, const ExerPlan& plan);
+    void write_attributes_of(ExerValueFrame& frame, const ExerPlan& plan, unsigned index);
     void write_attribute(ExerValueFrame& frame, std::string_view name);
     void begin_attribute(unsigned row, std::string_view name);
     void write_type_attribute(const FieldRecord& alternative);
@@ -229,6 +244,7 @@ private:
 
     bool stands_in_content(const ValueRef& sequence, const ExerTypeInfo& info, unsigned index) const;
     void encode_component(ExerValueFrame& frame, const ExerPlan& plan, unsigned index, SpecialList* order);
+    void encode_in_sequence(ExerValueFrame& frame, const ExerPlan& plan);
     void encode_special_components(ExerValueFrame& frame, const ExerPlan& plan);
     void encode_in_order(ExerValueFrame& frame, const ExerPlan& plan, SpecialList& order);
     unsigned ordered_component(const ExerValueFrame& frame, SpecialList& order) const;
@@ -265,6 +281,7 @@ private:
     ExerPlans plans_;
     Prefixes prefixes_;
     AttributeNames attributes_;
+    uint32_t plainKinds_ = 0;  // a bit for each kind whose handlers' work copy_plain_text() may do
 };
 
 // Whether QNames may stand in the text of such a value; it takes a look at the value to be sure.

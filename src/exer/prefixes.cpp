@@ -34,16 +34,28 @@ Prefixes::Prefixes(World& world, XmlOut& out, const ExerDescription& description
       rows_(static_cast<RowState*>(work_room(world, table_.size() * sizeof(RowState))), table_.size()),
       bindings_(world),
       byUri_(world) {
-    for (size_t row = 0; row < table_.size(); ++row) {
-        const auto [flags, uri, prefix] = table_[row];
-        if (!uri || !*uri)
-            rows_[row] = {0, kNeverOnRoot | kInScope};
-        else if (flags & ZEQ_NAMESPACE_PREDECLARED)
-            rows_[row] = {prefix ? static_cast<uint32_t>(strlen(prefix)) : 0, kNeverOnRoot | kInScope};
-        else
-            rows_[row] = {0, flags & ZEQ_NAMESPACE_UNUSED ? kNeverOnRoot : State{}};
+    for (unsigned row = 0; row < table_.size(); ++row) {
+        const ExerNamespace& listed = table_[row];
+        const bool isNone = !listed.uri || !*listed.uri,
+                   isPredeclared = listed.flags & ZEQ_NAMESPACE_PREDECLARED;
+        rows_[row] = {
+            0, isNone || isPredeclared || listed.flags & ZEQ_NAMESPACE_UNUSED ? kNeverOnRoot : State{}};
+        if (isNone || (isPredeclared && !listed.prefix))
+            rows_[row].state |= kInScope;
+        else if (isPredeclared)
+            put_in_scope(row);
         unmarked_ += !rows_[row].state;
     }
+}
+
+void Prefixes::put_in_scope(unsigned row) {
+    const std::string_view prefix = table_[row].prefix;
+    RowState& known = rows_[row];
+    known.prefixSize = static_cast<uint32_t>(prefix.size());
+    known.state |= kInScope;
+    if (prefix.empty() || prefix.size() >= sizeof known.qualifier.text) return;
+    *std::ranges::copy(prefix, known.qualifier.text).out = ':';
+    known.qualifier.size = static_cast<uint8_t>(prefix.size() + 1);
 }
 
 void Prefixes::make_default(unsigned row) {
@@ -73,9 +85,8 @@ void Prefixes::settle() {
     mark(control);
     for (unsigned row = 0; row < rows_.size(); ++row) {
         if (!(rows_[row].state & kMarked)) continue;
-        if (const char* const prefix = table_[row].prefix) {
-            rows_[row].prefixSize = static_cast<uint32_t>(strlen(prefix));
-            rows_[row].state |= kInScope;
+        if (table_[row].prefix) {
+            put_in_scope(row);
         } else if (!hasDefault_ && (listedDefault_ == ZEQ_EXER_NONE || is_chosen_default(table_[row]))) {
             listedDefault_ = row;
         }

@@ -33,6 +33,20 @@ public:
 
     // ---- in a start tag; an empty prefix is none
 
+    // "p:" or nothing, to be copied as one block.
+    struct Qualifier {
+        char text[15];
+        uint8_t size;
+
+        std::string_view prefix() const { return {text, size ? size - 1u : 0u}; }
+    };
+    // NULL when the prefix is not in scope everywhere, or is too long.
+    const Qualifier* qualifier(unsigned row, bool isAttribute) const {
+        static constexpr Qualifier kNothing{};
+        if (row >= rows_.size() || (!isAttribute && rows_[row].state & kDefault)) return &kNothing;
+        return rows_[row].qualifier.size ? &rows_[row].qualifier : nullptr;
+    }
+
     std::string_view of_element(unsigned row) {
         return row >= rows_.size() || rows_[row].state & kDefault ? std::string_view() : of_attribute(row);
     }
@@ -72,6 +86,7 @@ private:
     struct RowState {
         uint32_t prefixSize;
         uint8_t state;
+        Qualifier qualifier = {};
     };
     struct Binding {
         std::string_view uri;
@@ -79,6 +94,7 @@ private:
     };
 
     std::string_view prefix_of(unsigned row) const { return {table_[row].prefix, rows_[row].prefixSize}; }
+    void put_in_scope(unsigned row);
     void make_default(unsigned row);
     std::string_view bind(std::string_view uri, const char* prefix);
     void unbind(size_t height);

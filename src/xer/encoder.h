@@ -14,8 +14,8 @@
 #include "core/frame.h"
 #include "qorvun/xer.h"
 #include "xer/plan.h"
+#include "xml/plain_text.h"
 #include "xml/write_scalars.h"
-#include "xml/write_text.h"
 
 namespace qorvun {
 class XerEncoder;
@@ -145,33 +145,18 @@ inline void XerEncoder::empty_tag(const ElementName* name) {
     if (name) out_.empty_tag({required(*name).text()});
 }
 
-// Most values are short texts that need neither a check nor an escape. Such a one is copied while it is
-// looked at, between its tags; false when it turns out to be another, and nothing has been written then.
+// False when the text turns out not to be plain, and nothing has been written then.
 [[gnu::always_inline]] inline bool XerEncoder::write_plain_text(const XerPlan& plan, Held value,
                                                                 const ElementName& name) {
-    constexpr size_t kBlock = ElementName::kBlock, kLongest = 128;
-    const TypeRecord& type = plan.type.record();
-    const uint8_t* text = behind_pointer(type) ? load<uint8_t*>(value.place) : value.place;
-    if (!text || !name || name.end_tag().size() > kBlock) return false;
-    const bool isTerminated = plan.type.kind() == Kind::CharsTerminated;
-    size_t most = std::min(plan.plainLimit, kLongest);
-    if (!isTerminated) {
-        const uint64_t count = zeq_get_uint(text, type.fieldWidth);
-        text += type.dataOffset;
-        if (plan.type.kind() == Kind::CharsPointer) text = load<uint8_t*>(text);
-        if (count > most || !text) return false;
-        most = count;
-    }
-
-    char* const start = out_.room(kBlock + most + kBlock);
-    memcpy(start, name.start_tag().data(), kBlock);
-    char* const content = start + name.start_tag().size();
-    size_t size = 0;
-    for (uint8_t octet; size < most && !kTextClasses[octet = text[size]]; ++size)
-        content[size] = static_cast<char>(octet);
-    if (size == 0 || (isTerminated ? text[size] != 0 : size < most)) return false;
-    memcpy(content + size, name.end_tag().data(), kBlock);
-    out_.wrote(content + size + name.end_tag().size());
+    constexpr size_t kBlock = ElementName::kBlock;
+    if (!name || name.end_tag().size() > kBlock) return false;
+    const size_t most = std::min(plan.plainLimit, kLongestPlainText);
+    char* at = out_.room(kBlock + most + kBlock);
+    memcpy(at, name.start_tag().data(), kBlock);
+    at = copy_plain_text(plan.type.record(), value.place, most, at + name.start_tag().size());
+    if (!at) return false;
+    memcpy(at, name.end_tag().data(), kBlock);
+    out_.wrote(at + name.end_tag().size());
     return true;
 }
 

@@ -4,6 +4,7 @@
 #include "codec/user_encoding.h"
 #include "core/call.h"
 #include "core/user_functions.h"
+#include "xml/plain_text.h"
 #include "xml/type_names.h"
 
 namespace qorvun {
@@ -21,18 +22,6 @@ unsigned second_root(const World& world, const TypeRef& type) {
     }
     return static_cast<unsigned>(std::find_if_not(additions, fields.end(), extension_addition) -
                                  fields.begin());
-}
-
-uint64_t plain_limit(const TypeRef& type) {
-    const uint64_t tag = type->universalTag;
-    const bool hasSyntax =
-        tag == kUtcTime || tag == kGeneralizedTime || tag == kOidIri || tag == kRelativeOidIri;
-    const Kind kind = type.kind();
-    if (hasSyntax ||
-        (kind != Kind::CharsTerminated && kind != Kind::CharsPointer && kind != Kind::CharsInline))
-        return 0;
-    return std::min(size_limit({type, nullptr, !behind_pointer(type.record())}, true),
-                    utf8_limit(type.record()));
 }
 
 void plan_fields(World& world, XerPlan& plan) {

@@ -7,6 +7,7 @@
 #include <string_view>
 
 #include "codec/output.h"
+#include "model/fields.h"
 
 namespace qorvun {
 
@@ -88,7 +89,11 @@ public:
     static constexpr unsigned kLeastRoom = 40;
 
 private:
-    static char* put(char* at, std::string_view text) { return std::copy_n(text.data(), text.size(), at); }
+    [[gnu::always_inline]] static char* put(char* at, std::string_view text) {
+        copy_short(reinterpret_cast<uint8_t*>(at), reinterpret_cast<const uint8_t*>(text.data()),
+                   text.size());
+        return at + text.size();
+    }
 
     [[gnu::always_inline]] void tag(std::string_view before, const XmlName& name, std::string_view behind) {
         char* at = put(room(before.size() + name.size() + behind.size()), before);

@@ -42,6 +42,31 @@ TEST(ExerNamespaces, AnAttributeInTheDefaultNamespaceKeepsAPrefix) {
     }
 }
 
+// Short names and texts are copied in blocks; those around the sizes of the blocks come out the same.
+TEST(ExerNamespaces, NamesPrefixesAndTextsOfAnyLength) {
+    for (const size_t prefixSize : {1, 14, 15})
+        for (const size_t nameSize : {32, 33})
+            for (const size_t textSize : {1, 128, 129}) {
+                const std::string p(prefixSize, 'p'), n(nameSize, 'n'), t(textSize, 't'), name = p + ":" + n;
+                const Type text = ia5(Store::Terminated).pointer().in_namespace("urn:p", p);
+                const Type inner =
+                    sequence("", {{n, text.attribute()}, {"e", ia5()}}).in_namespace("urn:p", p);
+                const Type record = sequence("R", {{"i", inner.name_as(n)}, {n, text}});
+                const std::string expected = "<R xmlns:" + p + "=\"urn:p\"><" + name + " " + name + "=\"" +
+                                             t + "\"><e>" + t + "&lt;</e></" + name + "><" + name + ">" + t +
+                                             "</" + name + "></R>";
+                ExerWorld world({record});
+                void* const value = world.make(
+                    record, "{i {" + n + " \"" + t + "\", e \"" + t + "<\"}, " + n + " \"" + t + "\"}");
+                EXPECT_EQ(world.document(record, value), expected);
+
+                std::vector<char> exact(expected.size());
+                DataBuffer output{exact.size(), exact.data()};
+                EXPECT_EQ(zeqEncode(world, 1, value, &output), 0);
+                EXPECT_EQ(std::string(exact.begin(), exact.end()), expected);
+            }
+}
+
 TEST(ExerNamespaces, ControlCharactersMayHaveOne) {
     const Type text = x(ia5().exer_flags(0, ZEQ_EXER_CONTROL_PREFIX));
     expect_documents({{text, "'01'H", R"(<x xmlns:c="urn:c"><c:soh/></x>)"}},
