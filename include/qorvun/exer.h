@@ -22,6 +22,10 @@ extern "C" {
  * value uses. */
 #define ZEQ_DECLARE_ALL_NAMESPACES 0x80000000u
 
+/* A decoding flag: elements and attributes that the type doesn't know are passed over, whether it is
+ * extensible or not. They are not relayed. */
+#define ZEQ_SKIP_UNKNOWN_XML 0x10000u
+
 /* ---- from a namespace and a local name to an index ---------------------------------------- */
 
 #define ZEQ_QNAME_PER_NAMESPACE 0x1u /* the table is a QNameNamespaceTable */
@@ -325,6 +329,71 @@ ZEQ_API ExerEncodeHandler _zeq_eex_modified_real;       /* 21 */
 ZEQ_API ExerEncodeHandler _zeq_eex_normal_char_real;    /* 22 */
 ZEQ_API ExerEncodeHandler _zeq_eex_modified_char_real;  /* 23 */
 ZEQ_API ExerEncodeHandler _zeq_eex_decimal_char_real;   /* 24 */
+
+typedef struct ExdFrame ExdFrame;
+typedef void ExerDecodeHandler(ExdFrame *frame);
+
+/* Links the decoder, in the same way as the encoder. */
+ZEQ_API void zeqLink_DExer(ZeqGlobal *world, ExerRootInfo *root, uint16_t count, const uint32_t *kinds,
+                           ExerDecodeHandler *const *handlers, uint16_t variantCount, const uint32_t *slots,
+                           ExerDecodeHandler *const *variants);
+
+/* What zeqDecode calls under ZEQ_EXER. With the PDU number 0 the outermost element tells the PDU. It checks
+ * the constraints of a PDU that has ZEQ_EXER_CHECKED, and reads nothing behind that element. */
+ZEQ_API int zeqEXERDecode(ZeqGlobal *world, int *pdunum, DataBuffer *input, void **value, uint32_t flags);
+
+/* The decoder's handlers, with the kinds they are for. */
+ZEQ_API ExerDecodeHandler _zeq_dex_int;             /* 0, 6, 55, 58 */
+ZEQ_API ExerDecodeHandler _zeq_dex_huge_int;        /* 62 */
+ZEQ_API ExerDecodeHandler _zeq_dex_bool;            /* 8 */
+ZEQ_API ExerDecodeHandler _zeq_dex_null;            /* 5 */
+ZEQ_API ExerDecodeHandler _zeq_dex_real;            /* 7 */
+ZEQ_API ExerDecodeHandler _zeq_dex_char_real;       /* 59 */
+ZEQ_API ExerDecodeHandler _zeq_dex_mixed_real;      /* 60 */
+ZEQ_API ExerDecodeHandler _zeq_dex_unbnd_bit;       /* 1, 2, 3, 4 */
+ZEQ_API ExerDecodeHandler _zeq_dex_unbnd_octet;     /* 20, 21, 68 */
+ZEQ_API ExerDecodeHandler _zeq_dex_pad_char;        /* 22 */
+ZEQ_API ExerDecodeHandler _zeq_dex_nlltrm_char;     /* 23, 24, 78 */
+ZEQ_API ExerDecodeHandler _zeq_dex_unbnd_char;      /* 25 */
+ZEQ_API ExerDecodeHandler _zeq_dex_4byte_char;      /* 53, 54 */
+ZEQ_API ExerDecodeHandler _zeq_dex_utc_time;        /* 29, 30 */
+ZEQ_API ExerDecodeHandler _zeq_dex_array_objid;     /* 26 */
+ZEQ_API ExerDecodeHandler _zeq_dex_link_objid;      /* 27 */
+ZEQ_API ExerDecodeHandler _zeq_dex_unbnd_objid;     /* 28 */
+ZEQ_API ExerDecodeHandler _zeq_dex_encoded_objid;   /* 63, 74 */
+ZEQ_API ExerDecodeHandler _zeq_dex_set;             /* 11; also the variant 13, a SEQUENCE in any order */
+ZEQ_API ExerDecodeHandler _zeq_dex_seq;             /* 12, 56, 57 */
+ZEQ_API ExerDecodeHandler _zeq_dex_choice;          /* 13 */
+ZEQ_API ExerDecodeHandler _zeq_dex_unbnd_seqof;     /* 14, 16, 17, 19 */
+ZEQ_API ExerDecodeHandler _zeq_dex_link_seqof;      /* 15, 18, 76, 77 */
+ZEQ_API ExerDecodeHandler _zeq_dex_dlink_seqof;     /* 47, 48 */
+ZEQ_API ExerDecodeHandler _zeq_dex_normal_link_sof; /* the same as these two */
+ZEQ_API ExerDecodeHandler _zeq_dex_opentype;        /* 9, 10, 51, 64, 65 */
+ZEQ_API ExerDecodeHandler _zeq_dex_normal_opentype; /* ... without BASE64 */
+ZEQ_API ExerDecodeHandler _zeq_dex_containing;      /* 75 */
+ZEQ_API ExerDecodeHandler _zeq_dex_not_supported;   /* does what an empty slot does */
+
+/* Its variants, with their slots. */
+ZEQ_API ExerDecodeHandler _zeq_dex_base64_unbnd_char;   /* 2 */
+ZEQ_API ExerDecodeHandler _zeq_dex_normal_unbnd_char;   /* 3 */
+ZEQ_API ExerDecodeHandler _zeq_dex_base64_unbnd_octet;  /* 4 */
+ZEQ_API ExerDecodeHandler _zeq_dex_normal_unbnd_octet;  /* 5 */
+ZEQ_API ExerDecodeHandler _zeq_dex_base64_pad_char;     /* 6 */
+ZEQ_API ExerDecodeHandler _zeq_dex_normal_pad_char;     /* 7 */
+ZEQ_API ExerDecodeHandler _zeq_dex_base64_nlltrm_char;  /* 8 */
+ZEQ_API ExerDecodeHandler _zeq_dex_normal_nlltrm_char;  /* 9 */
+ZEQ_API ExerDecodeHandler _zeq_dex_anyel_nlltrm_char;   /* 10; also for elements that are relayed */
+ZEQ_API ExerDecodeHandler _zeq_dex_base64_4byte_char;   /* 11 */
+ZEQ_API ExerDecodeHandler _zeq_dex_normal_4byte_char;   /* 12 */
+ZEQ_API ExerDecodeHandler _zeq_dex_qname_seq;           /* 14 */
+ZEQ_API ExerDecodeHandler _zeq_dex_normal_seq;          /* 15 */
+ZEQ_API ExerDecodeHandler _zeq_dex_anyattr_nlltrm_char; /* 16; also for attributes that are relayed */
+ZEQ_API ExerDecodeHandler _zeq_dex_base64_opentype;     /* 18 */
+ZEQ_API ExerDecodeHandler _zeq_dex_normal_real;         /* 20 */
+ZEQ_API ExerDecodeHandler _zeq_dex_modified_real;       /* 21 */
+ZEQ_API ExerDecodeHandler _zeq_dex_normal_char_real;    /* 22 */
+ZEQ_API ExerDecodeHandler _zeq_dex_modified_char_real;  /* 23 */
+ZEQ_API ExerDecodeHandler _zeq_dex_decimal_char_real;   /* 24 */
 
 #ifdef __cplusplus
 }

@@ -17,6 +17,17 @@ void zeqLink_EExer(ZeqGlobal* record, ExerRootInfo* root, uint16_t count, const 
     assign_handlers(world.handlers.exerEncodeVariants, variantCount, slots, variants);
 }
 
+void zeqLink_DExer(ZeqGlobal* record, ExerRootInfo* root, uint16_t count, const uint32_t* kinds,
+                   ExerDecodeHandler* const* handlers, uint16_t variantCount, const uint32_t* slots,
+                   ExerDecodeHandler* const* variants) {
+    World& world = *world_of(record);
+    world.exerRootInfo = root;
+    world.linked(Coder::Exer).decode = zeqEXERDecode;
+    zeqPrintEXERValueFp = zeqPrintXerValue;
+    assign_handlers(world.handlers.exerDecodeHandlers, count, kinds, handlers);
+    assign_handlers(world.handlers.exerDecodeVariants, variantCount, slots, variants);
+}
+
 void zeqLink_ExerReal(ZeqGlobal* record) {
     link_real_texts(*world_of(record));
 }

@@ -4,6 +4,7 @@
 
 #include "codec/element_sink.h"
 #include "codec/trace.h"
+#include "core/errors/trials.h"
 #include "core/frame.h"
 #include "core/restore.h"
 #include "core/rules.h"
@@ -64,13 +65,13 @@ struct HookedDecoding {
         const int code =
             hooks.nested ? watched()
                          : (hooks.decode ? hooks.decode : zeqDecode)(world.record, &pdunum, &input, value);
-        if (code && hooks.error) hooks.error(world.record, code, nullptr);
+        if (code && hooks.error && !in_trial(world)) hooks.error(world.record, code, nullptr);
         return code;
     }
 
     int watched() {
         ZeqGlobal* const record = world.record;
-        const bool traces = hooks.traceOn && hooks.trace;
+        const bool traces = hooks.traceOn && hooks.trace && !in_trial(world);
         world.mode.callFlags = (world.mode.callFlags & ~DEBUGPDU) | (hooks.traceOn ? DEBUGPDU : 0);
         if (traces) hooks.trace(record, 0, &input.length);
         UserHookTable* const table = std::exchange(record->userHookTable, nullptr);

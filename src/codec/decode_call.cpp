@@ -5,6 +5,7 @@
 #include "codec/relations.h"
 #include "codec/trace.h"
 #include "core/call.h"
+#include "core/errors/trials.h"
 #include "core/memory/memory.h"
 
 namespace qorvun {
@@ -48,8 +49,11 @@ int run_decoder(ZeqGlobal* record, int* pdunum, DataBuffer* input, void** value,
                 const DecodeRule& rule) {
     World& world = *world_of(record);
     const bool nested = world.mode.nestedCall;
+    const bool isTried = nested && in_trial(world);
+    if (isTried) flags &= ~(DEBUGPDU | PRINT_ERRORS);
     const CallPlan plan{.operation = ZEQ_DECODING,
                         .trap = (flags & TRAPPING) != 0,
+                        .errorRoutine = isTried ? zeqEXRetryError : zeqDenError,
                         .leavesRecords = nested,
                         .failed = [](World& w, void*, int) { close_trace(w); }};
     void* const callersBuffer = value && !nested && flags & BUFFER_PROVIDED ? *value : nullptr;

@@ -91,11 +91,15 @@ void ElementSink::move_to(uint8_t* target, uint64_t capacity) {
         for (Follow* f = world_.call.follows; f != followsBefore_; f = f->next)
             if (f->address >= first_ && f->address < first_ + octets)
                 f->address = target + (f->address - first_);
-        const uint64_t run = capacity_ * stride_;
-        run > kLargestInWork ? release_loose_piece(world_, first_) : give_back_work(world_, first_, run);
+        release_scratch();
     }
     first_ = target;
     capacity_ = capacity;
+}
+
+void ElementSink::release_scratch() {
+    const uint64_t run = capacity_ * stride_;
+    run > kLargestInWork ? release_loose_piece(world_, first_) : give_back_work(world_, first_, run);
 }
 
 void ElementSink::finish() {

@@ -27,6 +27,12 @@ public:
     ElementSink(World& world, const ValueSlot& list) : ElementSink(world, list, kNone, 0) {}
     // The input announces `count` elements (kNone: it doesn't), and has `octetsLeft` for them at most.
     ElementSink(World& world, const ValueSlot& list, uint64_t count, uint64_t octetsLeft);
+    // A decoder that takes a guess back goes on with the call, which would hold the scratch until it ends.
+    ~ElementSink() {
+        if (!final_ && first_) release_scratch();
+    }
+    ElementSink(const ElementSink&) = delete;
+    ElementSink& operator=(const ElementSink&) = delete;
 
     ValueSlot add() {
         if (!stride_) return add_node();
@@ -42,6 +48,7 @@ private:
     ValueSlot add_node();
     void grow();
     void settle(uint64_t count);
+    void release_scratch();
     void move_to(uint8_t* target, uint64_t capacity);
 
     World& world_;

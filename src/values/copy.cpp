@@ -340,6 +340,12 @@ void exer_copy_it(World& world, const ValueRef& source, uint8_t* place) {
     Copier(world).copy_to(source, place);
 }
 
+void* exer_copy_outermost(World& world, const TypeRef& type, const void* value) {
+    void* copy = const_cast<void*>(value);
+    Copier(world).own_pdu(type, reinterpret_cast<uint8_t*>(&copy));
+    return copy;
+}
+
 }  // namespace qorvun
 
 using namespace qorvun;

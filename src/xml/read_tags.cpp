@@ -4,6 +4,7 @@
 // become views when its '>' has been read.
 #include <new>
 
+#include "qorvun/exer.h"
 #include "qorvun/sax.h"
 #include "xml/reader.h"
 
@@ -243,7 +244,6 @@ std::span<ExdAttribute> XmlReader::finish_attributes() {
 }
 
 void XmlReader::check_attributes(Leftovers leftovers) {
-    constexpr uint64_t kPassOverUnknown = 0x10000;
     const std::span<ExdAttribute> attributes = open_->attributes;
     if (attributes[0].serial < attributesMarked_) charge(attributes.size());
     for (const ExdAttribute& attribute : attributes) {
@@ -252,7 +252,7 @@ void XmlReader::check_attributes(Leftovers leftovers) {
         if (qname.namespaceUri && qname.namespaceUri == setup_.xsiNamespace) {
             if (attribute.isRepeated) zeqEXDenError(Row::XmlAttributeRepeated, qname.name);
             if (isLeft && qname.local == "nil") zeqEXDenError(Row::XmlNilNotAllowed, open_->qname.name);
-        } else if (isLeft && !(world_.record->decodingFlags & kPassOverUnknown)) {
+        } else if (isLeft && !(world_.record->decodingFlags & ZEQ_SKIP_UNKNOWN_XML)) {
             zeqEXDenError(Row::XmlUnknownAttribute, qname.name);
         }
     }

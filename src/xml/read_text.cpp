@@ -139,7 +139,7 @@ XmlItem XmlReader::zeqEXDGetLexCollapse() {
     return zeqEXDGetLex() == XmlItem::Text ? skip_white_space() : item();
 }
 
-XmlItem XmlReader::skip_white_space() {
+XmlItem XmlReader::skip_white_text() {
     while (item() == XmlItem::Text && is_of(kWhiteOctet, run()[0]))
         take(pass_octets(kWhiteOctet, run().data(), run().data() + run().size()) - run().data());
     return item();
@@ -205,12 +205,11 @@ std::string_view XmlReader::take_text(WsMode mode) {
     return {gathered_.begin(), length};
 }
 
-ExdQName XmlReader::zeqEXDReadName() {
-    // The item behind the name may be a tag with bindings of its own.
-    const ExdNamespace* const scope = scope_.innermost();
+ExdQName XmlReader::zeqEXDReadName(const ExdNamespace* scope) {
     const std::string_view name = take_while(kNameOctet, 1);
     ExdQName qname = {name, name.substr(name.find(':') + 1), nullptr};
     const ExdNamespace* binding = scope_.find(qname.prefix());
+    // The item behind the name may be a tag with bindings of its own.
     if (count_of(binding) > count_of(scope)) binding = binding->shadowed;
     qname.namespaceUri = process_name(qname, binding);
     return qname;

@@ -165,6 +165,7 @@ ExdRescanPoint::ExdRescanPoint(XmlReader& reader)
 ExdRescanPoint::~ExdRescanPoint() {
     reader_.keptHeight_ = outerKeptHeight_;
     reader_.attributesMarked_ = outerAttributesMarked_;
+    if (reader_.open_) reader_.records_.cut_to(std::max(outerKeptHeight_, reader_.open_->stackHeight));
     // What was consumed of later tags is nothing to the marks that remain.
     auto& log = reader_.consumptions_;
     const auto isLater = [&](const XmlReader::Consumption& c) { return c.serial >= outerAttributesMarked_; };

@@ -69,7 +69,17 @@ public:
     // To the next item, and then past white space.
     XmlItem zeqEXDGetLexCollapse();
     // Past white space, beginning with the item itself.
-    XmlItem skip_white_space();
+    XmlItem skip_white_space() { return item() == XmlItem::Text ? skip_white_text() : item(); }
+
+    // The item is a start tag or an empty-element tag.
+    bool at_element() const { return item() == XmlItem::StartTag || item() == XmlItem::EmptyTag; }
+    bool at_end_of_content() const { return item() == XmlItem::End || item() == XmlItem::EndTag; }
+    // From such a tag to the first item inside; an empty element is at its end at once.
+    void enter_content() { open_->isEmpty ? void(lexeme_.kind = XmlItem::End) : void(zeqEXDGetLex()); }
+
+    // The content seems to end here, until the item is put back.
+    ExdLexeme zeqEXDStoreCurLex() { return std::exchange(lexeme_, {}); }
+    void zeqEXDRestoreCurLex(const ExdLexeme& item) { lexeme_ = item; }
 
     // ---- text: taking its last octet moves on to the next item; where the item is no text, nothing is taken
 
@@ -90,7 +100,9 @@ public:
     std::string_view take_token();                               // ... or white space
     // The first character and the name characters behind it, with the namespace that an element would have.
     // Whether it is a name is for zeqEXDCheckName to say.
-    ExdQName zeqEXDReadName();
+    ExdQName zeqEXDReadName() { return zeqEXDReadName(scope_.innermost()); }
+    // ... in an open element's scope: when its attributes are read, the reader may stand at its first child.
+    ExdQName zeqEXDReadName(const ExdNamespace* scope);
 
     // ---- tags
 
@@ -143,6 +155,8 @@ public:
     // Of an octet of a view that the reader gave.
     TextPosition position_of(const char* place);
     TextPosition error_position();
+    // Where a document begins that is written in digits in this one, while that is decoded.
+    TextPosition innerFirst = {1, 1};
 
     // Fails with a message that quotes a name and points to it. A fault in the name replaces the row.
     [[noreturn, gnu::cold]] void zeqEXDenError(Row row, std::string_view name);
@@ -238,6 +252,7 @@ private:
     }
 
     // ---- text (read_text.cpp)
+    XmlItem skip_white_text();
     bool leave_source();
     bool read_text();
     void read_multibyte();

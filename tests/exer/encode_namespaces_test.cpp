@@ -77,11 +77,19 @@ TEST(ExerNamespaces, WhatTheRootHasOverlookedIsDeclaredWhereItIsNeeded) {
     const Type a = integer().named("A").in_namespace("urn:a", "a"),
                b = integer().named("B").in_namespace("urn:b", "b");
     const Type inner = sequence("S", {{"e", b}});
+    const auto kept = [](const std::string& name, const std::string& prefix, const std::string& number) {
+        const std::string qname = prefix + ":" + name;
+        return octets_of("<" + qname + " xmlns:" + prefix + "=\"urn:" + prefix + "\">" + number + "</" +
+                         qname + ">");
+    };
     expect_documents(
-        {{sequence_of(open_type().untagged()).named("L"), "{A : 1, B : 2, B : 3}",
-          R"(<L xmlns:a="urn:a"><a:A>1</a:A><b:B xmlns:b="urn:b">2</b:B><b:B xmlns:b="urn:b">3</b:B></L>)"},
-         {sequence("R", {{"v", fixed_open_type(inner)}}), "{v S : {e 1}}",
-          R"(<R><v><b:e xmlns:b="urn:b">1</b:e></v></R>)"},
+        {comes_back_as(
+             "{" + kept("A", "a", "1") + ", " + kept("B", "b", "2") + ", " + kept("B", "b", "3") + "}",
+             {sequence_of(open_type().untagged()).named("L"), "{A : 1, B : 2, B : 3}",
+              R"(<L xmlns:a="urn:a"><a:A>1</a:A><b:B xmlns:b="urn:b">2</b:B><b:B xmlns:b="urn:b">3</b:B></L>)"}),
+         comes_back_as("{v " + octets_of("<v><b:e xmlns:b=\"urn:b\">1</b:e></v>") + "}",
+                       {sequence("R", {{"v", fixed_open_type(inner)}}), "{v S : {e 1}}",
+                        R"(<R><v><b:e xmlns:b="urn:b">1</b:e></v></R>)"}),
          {sequence_of(sequence("", {{"e", b, optional}})).element_named("i").named("L"), "{{}, {e 1}}",
           R"(<L xmlns:b="urn:b"><i/><i><b:e>1</b:e></i></L>)"}},
         {}, {a, b, inner});
@@ -138,16 +146,19 @@ TEST(ExerWildcards, AnyAttributes) {
         in_d(sequence("R", {{"k", in_d(integer()).attribute()},
                             {"any", sequence_of(utf8(Store::Wide16), Store::Linked).any_attributes()}}));
     expect_documents({
-        {any, items({R"(urn:x a="1")", "urn:x b='2'"}), R"(<R xmlns:ns0="urn:x" ns0:a="1" ns0:b='2'/>)",
-         true},
-        {any, items({" a = '&lt;&#x41;\"' ", "http://www.w3.org/XML/1998/namespace a='1'"}),
-         "<R a='&lt;&#x41;\"' xml:a='1'/>"},
+        comes_back_as(R"({any {"urn:x a=""1""", "urn:x b=""2"""}})",
+                      {any, items({R"(urn:x a="1")", "urn:x b='2'"}),
+                       R"(<R xmlns:ns0="urn:x" ns0:a="1" ns0:b='2'/>)", true}),
+        comes_back_as(R"({any {"a='&lt;&#x41;""'", "http://www.w3.org/XML/1998/namespace a=""1"""}})",
+                      {any, items({" a = '&lt;&#x41;\"' ", "http://www.w3.org/XML/1998/namespace a='1'"}),
+                       "<R a='&lt;&#x41;\"' xml:a='1'/>"}),
         {any, items({}), "<R/>"},
         {any, items({"a='1'", "a='2'"}), "0218S 'a'"},
         {any, items({"urn:x 1a='1'"}), "0233S '1a'"},
         {any, items({"urn:\"x a='1'"}), "0231S"},
         {any, items({"http://www.w3.org/2000/xmlns/ a='1'"}), "0231S"},
-        {open({{"urn:w"}, false}), items({"urn:w a='1'"}), R"(<R xmlns:w0="urn:w" w0:a='1'/>)"},
+        comes_back_as(R"({any {"urn:w a=""1"""}})", {open({{"urn:w"}, false}), items({"urn:w a='1'"}),
+                                                     R"(<R xmlns:w0="urn:w" w0:a='1'/>)"}),
         {open({{"urn:w"}, false}), items({"urn:x a='1'"}), "0230S 'urn:x'"},
         {open({{""}, true}), items({"a='1'"}), "0230S"},
         {x(sequence_of(utf8()).any_attributes()), R"({"a='1'"})", "<x><UTF8String>a='1'</UTF8String></x>"},
@@ -155,14 +166,15 @@ TEST(ExerWildcards, AnyAttributes) {
     for (const char* item : {"", " ", "a", "a=1", "a='1", "a='1'x", "='1'", "u a b='1'", "a='<'", "a='\x01'",
                              "a='&'", "a='&own;'", "a='&#1;'", "a='&#x;'", "xmlns='urn:x'"})
         expect_documents({{any, items({item}), "0247S"}});
-    expect_documents(
-        {{beside, R"({k 1, any {"urn:d j='2'"}})", R"(<R xmlns="urn:d" xmlns:d="urn:d" d:k="1" d:j='2'/>)"},
-         {beside, R"({k 1, any {"urn:d k='2'"}})", "0218S 'k'"}},
-        kWithDefault);
+    expect_documents({comes_back_as(R"({k 1, any {"urn:d j=""2"""}})",
+                                    {beside, R"({k 1, any {"urn:d j='2'"}})",
+                                     R"(<R xmlns="urn:d" xmlns:d="urn:d" d:k="1" d:j='2'/>)"}),
+                      {beside, R"({k 1, any {"urn:d k='2'"}})", "0218S 'k'"}},
+                     kWithDefault);
 }
 
 TEST(ExerWildcards, AnyElement) {
-    const Type record = sequence("R", {{"e", utf8().any_element()}});
+    const Type record = sequence("R", {{"e", utf8().any_element().exer_flags(0, ZEQ_EXER_VERBATIM)}});
     expect_documents({
         {record, R"({e "<p:a xmlns:p='urn:p'>t<b/></p:a >"})",
          "<R>\n  <p:a xmlns:p='urn:p'>t<b/></p:a >\n</R>"},

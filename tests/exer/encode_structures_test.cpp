@@ -87,9 +87,9 @@ TEST(ExerEncode, TypeAttributes) {
         {either("s"), R"(s : "1")", "<U" + kXsi + R"( xsi:type="s">1</U>)"},
         {either("s").typed_alternatives({}), R"(s : "a")", "<U>a</U>"},
         {either("s"), "s : '01'H", "0175E"},
-        {as_attribute(either("s")), R"({x s : "1"})", R"(<R x="1"/>)"},
-        {x(sequence_of(either("s").typed_alternatives({})).list()), "{i : 1, b : TRUE}",
-         "<x>\n  1 true\n</x>"},
+        comes_back_as("{x i : 1}", {as_attribute(either("s")), R"({x s : "1"})", R"(<R x="1"/>)"}),
+        comes_back_as(R"({i : 1, s : "true"})", {x(sequence_of(either("s").typed_alternatives({})).list()),
+                                                 "{i : 1, b : TRUE}", "<x>\n  1 true\n</x>"}),
         {nested("s"), "u : i : 1", "<V" + kXsi + R"( xsi:type="u">1</V>)"},
         {nested("s"), R"(u : s : "1")", "<V" + kXsi + R"( xsi:type="s">1</V>)"},
         {nested("n"), R"(u : n : "1")", "0235S 'n'"},
@@ -124,8 +124,9 @@ TEST(ExerEncode, EmbedValues) {
         {mixed(integer()).default_for_empty(R"("d")"), R"({t {"d"}})", "<E/>"},
         {mixed(integer()).default_for_empty(R"("d")"), R"({t {""}})", "0236S"},
         {mixed(integer(), sequence_of(utf8().collapse_whitespace())), R"({t {" < "}})", "<E> &lt; </E>"},
-        {mixed(list(kEither).untagged()), R"({t {"x", "y", "z"}, b {a : 1, a : 2}})",
-         "<E>x<a>1</a>y<a>2</a>z</E>", true},
+        comes_back_as(R"({t {"x", "y", "z"}, a 1, b {a : 2}})",
+                      {mixed(list(kEither).untagged()), R"({t {"x", "y", "z"}, b {a : 1, a : 2}})",
+                       "<E>x<a>1</a>y<a>2</a>z</E>", true}),
         {mixed(utf8().any_element()), R"({t {"x", "y"}, b "<w/>"})", "<E>x<w/>y</E>", true},
         {mixed(list(octets()).element_named("o")), R"({t {"", ""}, b {')" + repeated("01020304", 12) + "'H}}",
          "<E><b><o>" + repeated("01020304", 12, " ") + "</o></b></E>", true},
@@ -169,21 +170,23 @@ TEST(ExerEncode, UseOrder) {
 TEST(ExerEncode, OpenTypesAndContainedValues) {
     const Type number = integer().named("N");
     const auto in = [](const Type& type) { return sequence("R", {{"v", type}}); };
+    const std::string kept = "{v " + octets_of("<N>5</N>") + "}";
     const std::string stored = "{v " + octets_of("<?xml version=\"1.0\"?>\n<N>5</N>") + "}";
     expect_documents(
         {
-            {in(open_type()), "{v N : 5}", "<R>\n  <v>\n    <N>5</N>\n  </v>\n</R>"},
-            {in(open_type().packed().untagged()), "{v N : 5}", "<R>\n  <N>5</N>\n</R>"},
-            {in(open_type()), stored, "<R><v><N>5</N></v></R>"},
-            {in(any()), stored, "<R><v><N>5</N></v></R>"},
+            comes_back_as(kept, {in(open_type()), "{v N : 5}", "<R>\n  <v>\n    <N>5</N>\n  </v>\n</R>"}),
+            comes_back_as(kept, {in(open_type().packed().untagged()), "{v N : 5}", "<R>\n  <N>5</N>\n</R>"}),
+            comes_back_as(kept, {in(open_type()), stored, "<R><v><N>5</N></v></R>"}),
+            comes_back_as(kept, {in(any()), stored, "<R><v><N>5</N></v></R>"}),
             {in(open_type().base64()), "{v '020105'H}", "<R><v>AgEF</v></R>"},
             {in(fixed_open_type(number)), "{v " + octets_of("<v>5</v>") + "}", "<R>\n<v>5</v>\n</R>"},
             {in(fixed_open_type(number).base64()), "{v '020105'H}", "<R><v>AgEF</v></R>"},
-            {in(fixed_open_type(number).in_namespace("urn:v", "p")), "{v N : 5}",
-             R"(<R xmlns:p="urn:v"><p:v>5</p:v></R>)"},
-            {in(fixed_open_type(number).untagged()), "{v N : 5}", "<R><N>5</N></R>"},
+            comes_back_as("{v " + octets_of("<p:v xmlns:p=\"urn:v\">5</p:v>") + "}",
+                          {in(fixed_open_type(number).in_namespace("urn:v", "p")), "{v N : 5}",
+                           R"(<R xmlns:p="urn:v"><p:v>5</p:v></R>)"}),
+            comes_back_as(kept, {in(fixed_open_type(number).untagged()), "{v N : 5}", "<R><N>5</N></R>"}),
             {in(containing(number)), "{v CONTAINING 5}", "<R>\n  <v>\n    <N>5</N>\n  </v>\n</R>"},
-            {in(containing(number)), "{v '0102'H}", "<R><v>0102</v></R>"},
+            comes_back_as("0202S", {in(containing(number)), "{v '0102'H}", "<R><v>0102</v></R>"}),
             {in(containing(number)), "{v ''H}", "0260E"},
             {in(containing(number, kNone, octets().size(0, 10))), "{v CONTAINING 123}",
              "<R><v><N>123</N></v></R>"},
@@ -232,13 +235,16 @@ TEST(ExerEncode, RelayedExtensions) {
     };
     ExerWorld world({record, either, holder}, {}, true);
     for (const Document& document : std::vector<Document>{
-             {record, kept({"<z>1</z>", "urn:x y='2'"}),
-              "<R k=\"1\" xmlns:ns0=\"urn:x\" ns0:y='2'>\n  <z>1</z>\n</R>"},
-             {record, kept({"y='2'"}), "<R k=\"1\" y='2'/>"},
+             comes_back_as("{k 1, unknown {bits '11'B, encodings {" + octets_of("urn:x y=\"2\"") + ", " +
+                               octets_of("<z xmlns:ns0=\"urn:x\">1</z>") + "}}}",
+                           {record, kept({"<z>1</z>", "urn:x y='2'"}),
+                            "<R k=\"1\" xmlns:ns0=\"urn:x\" ns0:y='2'>\n  <z>1</z>\n</R>"}),
+             comes_back_as(kept({"y=\"2\""}), {record, kept({"y='2'"}), "<R k=\"1\" y='2'/>"}),
              {record, kept({"k='2'"}), "0218S 'k'"},
              {record, kept({"<z>"}), "0256S"},
              {either, unknown("<z/>"), "<C>\n  <z/>\n</C>"},
-             {holder, "{v " + unknown("<v t='z'/>") + "}", "<H" + kXsi + ">\n  <v t='z'/>\n</H>"},
+             comes_back_as("0155E", {holder, "{v " + unknown("<v t='z'/>") + "}",
+                                     "<H" + kXsi + ">\n  <v t='z'/>\n</H>"}),
          })
         expect_document(world, document);
 
@@ -270,8 +276,9 @@ TEST(ExerEncode, PrologAndMessages) {
 }
 
 TEST(ExerEncode, ChecksTheConstraintsOfPdusThatAskForIt) {
-    const Type unchecked = x(integer(0, 7)), checked = unchecked.exer_flags(0, ZEQ_EXER_CHECKED);
+    const Type unchecked = x(integer(0, 7)), checked = x(integer(0, 7));
     ExerWorld world({unchecked, checked});
+    world.table().exer().info(unchecked).flags2 &= ~ZEQ_EXER_CHECKED;
     static std::vector<int> seen;
     const Restore checker(zeqConstrainFp);
     zeqConstrainFp = [](ZeqGlobal*, int pdunum, void*, ControlTable*) { return seen.push_back(pdunum), 0; };

@@ -33,7 +33,7 @@ TEST(ExerEncode, NumbersAndTheirNames) {
         {x(kColour.use_number()), "5", "0071S 5"},
         {x(kColour.stored(Store::Unsigned).extensible().use_number()), "5", "<x>5</x>"},
         {x(kGrowing.use_number()), "b", "<x>1</x>"},
-        {x(kGrowing), "5", "<x><unknown/></x>"},
+        comes_back_as("unknown", {x(kGrowing), "5", "<x><unknown/></x>"}),
         {integer().named(repeated("n", 38)), "1234",
          "<" + repeated("n", 38) + ">\n  1234\n</" + repeated("n", 38) + ">"},
     });
@@ -45,7 +45,7 @@ TEST(ExerEncode, Reals) {
         {x(real().modified()), "1.5", "<x>1.5</x>"},
         {x(real().modified()), "-1.5", "<x>-1.5E0</x>"},
         {x(real().decimal()), "-1.5", "<x>-1.5</x>"},
-        {x(real(Store::Mixed).decimal().modified()), "1e-5", "<x>0.00001</x>"},
+        comes_back_as("0.00001", {x(real(Store::Mixed).decimal().modified()), "1e-5", "<x>0.00001</x>"}),
         {x(real(Store::Text).decimal()), R"("1.234567890123E-20")",
          "<x>0.00000000000000000001234567890123</x>"},
         {x(real(Store::Text).decimal()), R"("-0.000")", "0243S"},

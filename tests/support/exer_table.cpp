@@ -12,19 +12,6 @@ namespace {
 constexpr uint32_t kInStartTag = ZEQ_EXER_ATTRIBUTE | ZEQ_EXER_ANY_ATTRIBUTES;
 constexpr uint32_t kOnOwnElement = ZEQ_EXER_USE_TYPE | ZEQ_EXER_USE_UNION;
 
-Family family_of(const TypeSpec& spec) {
-    return traits_of(spec.kind).family;
-}
-
-bool is_list(const TypeSpec& spec) {
-    return family_of(spec) == Family::SetOf || family_of(spec) == Family::SequenceOf;
-}
-
-size_t special_components(const TypeSpec& spec) {
-    return size_t{(spec.exer.flags & ZEQ_EXER_EMBED_VALUES) != 0} +
-           ((spec.exer.flags & ZEQ_EXER_USE_ORDER) != 0);
-}
-
 std::string pdu_name(const TypeSpec& spec) {
     if (!spec.name.empty()) return name_of(spec.name.c_str());
     TypeRecord record{};
@@ -38,11 +25,13 @@ std::string pdu_name(const TypeSpec& spec) {
 }  // namespace
 
 ExerTable::ExerTable(const TypeSet& types, const Exer& options)
-    : types_(types), infos_(types.types().size()) {
+    : types_(types), lookups_(options.lookups), infos_(types.types().size()) {
     add_namespaces(options);
     for (const Type& type : types.types()) describe(type);
     for (const Type& pdu : types.pdus())
         if (!info(pdu).name) info(pdu).name = keep_text(pdu_name(types[pdu]));
+    for (const Type& type : types.types()) add_lookups(type);
+    if (!(options.rootFlags & ZEQ_EXER_SCAN_FOR_ROOTS)) add_root_index();
     root_.flags = options.rootFlags;
     root_.typeInfos = infos_.data();
     root_.prefixStem = "ns";
@@ -237,9 +226,7 @@ const ExerNamedValues* ExerTable::named_values(const TypeSpec& spec) {
     std::vector<NamedNumber> names = spec.names;
     names.insert(names.end(), spec.additionNames.begin(), spec.additionNames.end());
     if (family_of(spec) == Family::Boolean && !spec.exer.texts.empty()) names = {{"false", 0}, {"true", 1}};
-    const bool isUsed = family_of(spec) == Family::Enumerated || spec.exer.flags2 & ZEQ_EXER_TEXT ||
-                        spec.exer.flags & ZEQ_EXER_MODIFIED_ENCODINGS;
-    if (names.empty() || !isUsed) return nullptr;
+    if (names.empty()) return nullptr;
 
     ExerNamedValues record{ZEQ_EXER_NAMES_BY_VALUE, static_cast<uint16_t>(names.size()), nullptr, {}, 0};
     std::vector<const char*> byValue;
@@ -260,7 +247,7 @@ const ExerNamedValues* ExerTable::named_values(const TypeSpec& spec) {
     }
     const void* const tables[] = {keep(byValue), keep(narrow), keep(wide)};
     record.table = tables[record.method];
-    record.index = sorted_index(entries);
+    record.index = name_index(entries);
     return keep_one(record);
 }
 

@@ -9,18 +9,24 @@
 
 #include <deque>
 #include <functional>
+#include <set>
 
 #include "qorvun/exer.h"
 #include "support/type_set.h"
 
 namespace qorvun::test {
 
+// The indexes of names that the decoder gets. An index of one name has the method for that.
+enum class Lookups { Sorted, Hashed, None };
+inline constexpr Lookups kAllLookups[] = {Lookups::Sorted, Lookups::Hashed, Lookups::None};
+
 struct Exer {
-    uint32_t rootFlags = ZEQ_EXER_SCAN_FOR_ROOTS;
-    std::vector<ExerNamespace> namespaces = {};  // further rows
-    const char* controlNamespace = nullptr;      // the URI of one of the rows
-    std::vector<uint32_t> lackingKinds = {};     // whose slots stay empty
+    uint32_t rootFlags = ZEQ_EXER_SCAN_FOR_ROOTS;  // without that one, roots have an index
+    std::vector<ExerNamespace> namespaces = {};    // further rows
+    const char* controlNamespace = nullptr;        // the URI of one of the rows
+    std::vector<uint32_t> lackingKinds = {};       // whose slots stay empty
     std::vector<uint32_t> lackingVariants = {};
+    Lookups lookups = Lookups::Sorted;
 
     void operator()(ZeqGlobal* record) const;
 };
@@ -67,12 +73,43 @@ private:
     const ExerOrderTable* order_table(const TypeSpec& spec);
     Type empty_value_type(const Type& type) const;
 
+    // ---- for the decoder (exer_lookups.cpp)
+    struct Claims {
+        std::map<std::pair<std::string, std::string>, uint16_t> names;  // namespace and name, and whose it is
+        bool isOpen = false;                                            // there are others
+        bool isAmbiguous = false;
+    };
+    NameIndex name_index(std::vector<NameIndexEntry> entries);
+    const QNameIndex* qname_index(const Claims& claims);
+    void claim_name(Claims& claims, const std::string& identifier, const Type& type, size_t candidate) const;
+    void claim(Claims& claims, const std::string& identifier, const Type& type, size_t candidate) const;
+    void claim_content(Claims& claims, const Type& type, size_t candidate) const;
+    std::vector<size_t> elements_from(const TypeSpec& spec, size_t first, bool inOrder) const;
+    Claims claims_from(const TypeSpec& spec, size_t first, bool inOrder) const;
+    bool may_be_empty(const Type& type) const;
+    bool is_constrained(const Type& type, std::set<unsigned>& seen) const;
+    bool comes_in_any_order(const Type& type) const;
+    void add_lookups(const Type& type);
+    const ExerComponentLookup* component_lookup(const Type& type);
+    const ExerChoiceInfo* choice_info(const TypeSpec& spec);
+    const ExerElementNames* element_names(const TypeSpec& spec);
+    void add_root_index();
+
+    static Family family_of(const TypeSpec& spec) { return traits_of(spec.kind).family; }
+    static bool is_list(const TypeSpec& spec) {
+        return family_of(spec) == Family::SetOf || family_of(spec) == Family::SequenceOf;
+    }
+    static size_t special_components(const TypeSpec& spec) {
+        return size_t{(spec.exer.flags & ZEQ_EXER_EMBED_VALUES) != 0} +
+               ((spec.exer.flags & ZEQ_EXER_USE_ORDER) != 0);
+    }
     bool has(const Type& type, uint32_t instructions) const { return types_[type].exer.flags & instructions; }
     std::optional<size_t> content_of(const TypeSpec& spec) const;
     bool is_text(const Type& type) const;
     bool holds_qnames(const Type& type) const;
 
     const TypeSet& types_;
+    const Lookups lookups_;
     ExerRootInfo root_{};
     std::vector<ExerTypeInfo> infos_;
     std::vector<ExerNamespace> namespaces_;

@@ -1,0 +1,239 @@
+// The entry of the decoder, the root element, and the element around each value.
+#include "codec/text_checks.h"
+#include "core/call.h"
+#include "exer/decode_lists.h"
+#include "exer/decoder.h"
+#include "model/utf8.h"
+#include "values/copy.h"
+#include "xml/store_text.h"
+#include "xml/type_names.h"
+#include "xml/white_space.h"
+
+namespace qorvun {
+
+namespace {
+
+// Documents may have its attributes, whether the specification mentions it or not.
+const char* schema_instance_uri(const ExerDescription& description) {
+    const char* const listed = description.uri(description.root().xsiNamespaceIndex);
+    return listed ? listed : "http://www.w3.org/2001/XMLSchema-instance";
+}
+
+const char* find_known_uri(const void* owner, std::string_view uri) {
+    const auto& decoder = *static_cast<const ExerDecoder*>(owner);
+    if (compare_listed_name(decoder.xsiNamespace, uri) == 0) return decoder.xsiNamespace;
+    const std::span<const ExerNamespace> rows = decoder.plans.description().namespaces();
+    for (size_t row = rows.size(); row-- > 0;)
+        if (compare_listed_name(rows[row].uri, uri) == 0) return rows[row].uri;
+    return nullptr;
+}
+
+TextPosition first_position(const World& world) {
+    const XmlReader* const outer = world.mode.nestedCall ? world.call.exerReader : nullptr;
+    return outer ? outer->innerFirst : TextPosition{1, 1};
+}
+
+// The value is the text of a whole element.
+bool keeps_element(const ExdFrame& frame) {
+    const TypeRef& type = frame.slot.type;
+    return (has(*frame.info, ZEQ_EXER_ANY_ELEMENT) && type.family() == Family::CharString) ||
+           is_fixed_open_type(type.kind());
+}
+
+// These have more to do than to copy the value, or no value of their own type.
+bool sees_to_empty_value(const TypeRef& type) {
+    return type.family() == Family::Components || type.family() == Family::Choice ||
+           type.family() == Family::Contained;
+}
+
+}  // namespace
+
+// ---- the document
+
+ExerDecoder::ExerDecoder(World& itsWorld, DecodeCall& call)
+    : world(itsWorld),
+      plans(world),
+      xsiNamespace(schema_instance_uri(plans.description())),
+      reader(world, as_text(call.input),
+             {.knownUris = {find_known_uri, this},
+              .xsiNamespace = xsiNamespace,
+              .first = first_position(world)}),
+      scratch(world),
+      converted(world),
+      call_(call) {}
+
+void ExerDecoder::decode_document() {
+    reader.zeqEXDReadProlog();
+    if (!world.schema.has_names()) fail(world, Row::XmlTableNotUsable);
+    if (!call_.pdunum) call_.note_pdu(world, find_pdu_by_name());
+    _zeq_ex_decode_PDU(call_.pdunum, call_.value);
+    call_.checked = has(plans.description().pdu_info(call_.pdunum, find_pdu(world, call_.pdunum, true)),
+                        ZEQ_EXER_CHECKED);
+    if (world.mode.nestedCall && world.mode.callFlags & OLD_STRICT_ENCODING_DECODING_RULES)
+        pass_end_of_document();
+}
+
+int ExerDecoder::find_pdu_by_name() {
+    const ExdQName& root = reader.tag().qname;
+    const int pdunum = plans.description().find_PDU_by_exer_tag_name({root.namespaceUri}, root.local);
+    if (pdunum < 1) reader.zeqEXDenError(Row::XmlUnknownPduName, root.name);
+    return pdunum;
+}
+
+// A contained document fills its string, though it may end with white space.
+void ExerDecoder::pass_end_of_document() {
+    if (!without_leading_space(reader.rest()).empty()) fail(world, Row::ContainedLengthMismatch);
+    trailing_ = reader.rest().size();
+}
+
+void ExerDecoder::_zeq_ex_decode_PDU(int pdunum, void** value) {
+    const TypeRef type = find_pdu(world, pdunum, true);
+    if (!type) fail(world, Row::PduNumberOutOfRange, pdunum);
+    const ExerTypeInfo& info = plans.description().pdu_info(pdunum, type);
+    ExdFrame frame(*this);
+    frame.type = &type.record();
+    const ExdQName& name = reader.tag().qname;
+    const bool isItsElement = has(info, ZEQ_EXER_ANY_ELEMENT) ? zeqEXDecCheckAnyUri(info, name.namespaceUri)
+                                                              : CMPTagName(name, plans.root_name(type, info));
+    if (!isItsElement) reader.zeqEXDenError(Row::XmlPduTagMismatch, name.name);
+    frame.aim(info, ValueSlot::outermost(world, type, value));
+    decode_element(frame);
+}
+
+// ---- values
+
+inline void ExerDecoder::_zeq_dex_Type(ExdFrame& frame) {
+    const Handler<ExdFrame> handler =
+        handler_in<ExdFrame>(world.handlers.exerDecodeHandlers, frame.type->kind);
+    if (!handler) fail(world, Row::NotImplemented);
+    if (stands_for_empty_value(*frame.info) && !sees_to_empty_value(frame.slot.type)) [[unlikely]]
+        take_empty_value(*frame.info, frame.slot);
+    else
+        handler(&frame);
+}
+
+void ExerDecoder::decode_element(ExdFrame& frame) {
+    ExdTag& tag = reader.tag();
+    ExdStand& stand = frame.stand = {};
+    stand.element = &tag;
+    stand.ownsElement = stand.seesTypeAttribute = true;
+    // An alternative that nobody knows may be relayed with its tags.
+    stand.atTag = keeps_element(frame) ||
+                  (has(*frame.info, ZEQ_EXER_USE_TYPE) && frame.slot.type.kind() == Kind::Choice);
+    if (!stand.atTag) reader.enter_content();
+    _zeq_dex_Type(frame);
+    close_element(tag);
+}
+
+void ExerDecoder::decode_content(ExdFrame& frame, const ExdStand& stand) {
+    if (!keeps_element(frame)) [[likely]] {
+        frame.stand = stand;
+        return _zeq_dex_Type(frame);
+    }
+    reader.skip_white_space();
+    if (!reader.at_element()) fail(world, Row::XmlStartTagExpected);
+    decode_element(frame);
+    read_on(stand);
+}
+
+void ExerDecoder::zeqDecode_Empty(ExdFrame& frame, const ExdStand& stand) {
+    const ExdLexeme item = reader.zeqEXDStoreCurLex();
+    decode_content(frame, stand);
+    reader.zeqEXDRestoreCurLex(item);
+}
+
+void ExerDecoder::need_variant(ExdVariant variant) {
+    const auto handler =
+        handler_in<ExdFrame>(world.handlers.exerDecodeVariants, static_cast<unsigned>(variant));
+    if (!handler || handler == _zeq_dex_not_supported) fail(world, Row::NotImplemented);
+}
+
+void ExerDecoder::take_empty_value(const ExerTypeInfo& info, const ValueSlot& slot) {
+    const ValueRef source = empty_value(info, slot.type);
+    if (slot.ownMemory && !behind_pointer(slot.type.record()))
+        store(slot.place, exer_copy_outermost(world, slot.type, source.place));
+    else
+        exer_copy_it(world, source, slot.place);
+}
+
+void refuse_value(ExdFrame& frame) {
+    if (!frame.declines()) fail_value_expected(frame.decoder.world, *frame.type);
+}
+
+void refuse_rest(World& world, std::string_view rest) {
+    if (!rest.empty()) fail(world, Row::XmlBadEncodingCharacter, getUTF8CharAsUINT32(as_octets(rest)).code);
+}
+
+// ---- elements
+
+inline void ExerDecoder::check_end_tag(const ExdTag& tag) {
+    if (tag.isEmpty) return;
+    if (reader.skip_white_space() != XmlItem::EndTag) fail(world, Row::XmlEndTagExpected);
+    if (reader.end_tag().name != tag.qname.name)
+        reader.zeqEXDenError(Row::XmlEndTagMismatch, reader.end_tag().name);
+}
+
+void ExerDecoder::close_element(const ExdTag& tag) {
+    check_end_tag(tag);
+    reader.zeqEXDDeleteTag();
+    ++elementsRead;
+}
+
+void ExerDecoder::read_embedded_text(GatheredList& texts) {
+    texts.add(*this, [&](ExdFrame& item) {
+        item.stand.isEmbeddedText = item.stand.refusesControls = true;
+        _zeq_dex_Type(item);
+    });
+}
+
+void ExerDecoder::read_embedded_text_behind(GatheredList& texts) {
+    reader.zeqEXDGetLex();
+    read_embedded_text(texts);
+}
+
+std::string_view ExerDecoder::take_identifier(const ExdStand& stand) {
+    const ExdTag& tag = reader.tag();
+    const std::string_view name = tag.qname.name;
+    reader.enter_content();
+    close_element(tag);
+    read_on(stand);
+    return name;
+}
+
+void ExerDecoder::skip_element() {
+    const ExdTag& tag = reader.tag();
+    if (!tag.isEmpty) reader.zeqEXDSkipType();
+    check_end_tag(tag);
+    reader.zeqEXDCloseNamespaces();
+    ++elementsRead;
+    while (reader.zeqEXDGetLex() == XmlItem::Text) continue;
+}
+
+void ExerDecoder::zeqEDXSkipContent() {
+    while (!reader.at_end_of_content()) reader.at_element() ? skip_element() : void(reader.zeqEXDGetLex());
+}
+
+void ExerDecoder::refuse_element() {
+    reader.zeqEXDenError(Row::XmlUnknownComponent,
+                         reader.at_element() ? reader.tag().qname.name : reader.end_tag().name);
+}
+
+}  // namespace qorvun
+
+using namespace qorvun;
+
+int zeqEXERDecode(ZeqGlobal* record, int* pdunum, DataBuffer* input, void** value, uint32_t flags) {
+    constexpr auto walk = [](World& world, DecodeCall& call) {
+        if (call.pdunum && !find_pdu(world, call.pdunum, true))
+            fail(world, Row::PduNumberOutOfRange, call.pdunum);
+        if (!world.exerRootInfo) fail(world, Row::XmlTableNotUsable);
+        call.note_pdu(world, call.pdunum);
+        ExerDecoder(world, call).decode_document();
+    };
+    static constexpr DecodeRule kRule{.walk = walk, .typeName = name_in_message};
+    return run_decoder(record, pdunum, input, value, flags, kRule);
+}
+
+void _zeq_dex_not_supported(ExdFrame* frame) {
+    fail(frame->decoder.world, Row::NotImplemented);
+}

@@ -1,0 +1,528 @@
+// SEQUENCE and SET: first the attributes, then the content, then what has not come.
+//
+// Both have one loop. They differ in how far the search for a component goes, and in where an element may
+// stand that none of them takes.
+#include "codec/components.h"
+#include "codec/relations.h"
+#include "exer/decode_trial.h"
+#include "exer/kept_xml.h"
+#include "xml/name_checks.h"
+#include "xml/white_space.h"
+
+namespace qorvun {
+
+// USE-ORDER. Under USE-NIL it is the components of the content that are listed.
+struct ComponentOrder {
+    GatheredList list;
+    const ExerOrderTable* table;
+    unsigned firstListed;  // without a table: the component whose enumerator is 0
+
+    void add(ExerDecoder& decoder, unsigned component) {
+        const uint64_t value =
+            table && component < table->count ? table->values[component] : component - firstListed;
+        list.add(decoder, [&](ExdFrame& item) {
+            uint8_t* const place = new_value(decoder.world, item.slot).place;
+            zeq_set_uint(decoder.world, place, item.type->fieldWidth, value, Row::UnsignedIntegerTooLong);
+        });
+    }
+};
+
+namespace {
+
+// The component has its value.
+void note_present(World& world, const ValueRef& parent, const FieldRecord& field) {
+    if (can_be_absent(field) && field.presence >= 0)
+        zeq_set_bit(parent.place, static_cast<unsigned>(field.presence), parent.type->fieldWidth);
+    if (referenced(field)) [[unlikely]]
+        zeqNewReferenced(world, field,
+                         ValueRef{world.type(field.type), parent.place + field.offset, true}.follow());
+}
+
+class ComponentReader {
+public:
+    ComponentReader(ExdFrame& frame, bool inAnyOrder)
+        : frame_(frame),
+          decoder_(frame.decoder),
+          world_(decoder_.world),
+          reader_(decoder_.reader),
+          info_(*frame.info),
+          value_(new_value(world_, frame.slot)),
+          fields_(value_.type.fields()),
+          count_(static_cast<unsigned>(fields_.size())),
+          plan_(decoder_.plans.of(value_.type)),
+          inAnyOrder_(inAnyOrder),
+          came_(world_, count_),
+          remaining_(count_),
+          stand_(frame.stand.inside()),
+          order_(frame.stand.order),
+          relayed_(world_, value_) {}
+
+    void read() {
+        {
+            ExdFrame child(decoder_);
+            if (frame_.stand.ownsElement || has(info_, ZEQ_EXER_HAS_ANY_ATTRIBUTES)) read_attributes(child);
+            if (is_shaped()) [[unlikely]]
+                read_shaped_content(child);
+            else
+                read_elements(child);
+            if (remaining_ == 0) return;
+            decode_missing_as_empty(child);
+        }
+        close_components(world_, frame_, value_, {.came = came_.words(), .unknownAdditions = hasUnknown_});
+        relayed_.finish();
+    }
+
+private:
+    // ---- components
+
+    bool is_mandatory(unsigned i) const { return !optional_or_default(fields_[i]) && i != plan_.holder; }
+    bool is_due(unsigned i) const { return !came_.has(i) && is_mandatory(i); }
+    uint8_t* place_of(unsigned i) const { return value_.place + fields_[i].offset; }
+
+    void aim(ExdFrame& child, unsigned i) {
+        frame_.enter(fields_[i], i + 1);
+        child.aim(plan_.children[i], place_of(i));
+        if (removed(fields_[i])) fail(world_, Row::RemovedField);
+    }
+
+    // Nothing more is expected of the component.
+    void settle(unsigned i) {
+        remaining_ -= !came_.has(i);
+        came_.add(i);
+    }
+    void accept(unsigned i) {
+        settle(i);
+        note_present(world_, value_, fields_[i]);
+        frame_.number = -static_cast<int64_t>(i + 1);
+    }
+
+    void store_list(GatheredList& list) {
+        const unsigned i = list.component;
+        if (list.head.count == 0 && optional_or_default(fields_[i])) return;
+        list.zeqEndSofElements(decoder_, place_of(i));
+        settle(i);
+        note_present(world_, value_, fields_[i]);
+    }
+
+    // ---- attributes
+
+    void read_attributes(ExdFrame& child) {
+        std::optional<GatheredList> others;
+        if (const unsigned any = any_attributes_component(info_); any < count_) others.emplace(frame_, any);
+        if (frame_.stand.ownsElement)
+            for (ExdAttribute& attribute : frame_.stand.element->attributes)
+                if (!attribute.isConsumed) read_attribute(child, attribute, others);
+        if (others) store_list(*others);
+    }
+
+    void read_attribute(ExdFrame& child, ExdAttribute& attribute, std::optional<GatheredList>& others) {
+        if (attribute.qname.namespaceUri == decoder_.xsiNamespace) {
+            if (attribute.qname.local == "nil" && has(info_, ZEQ_EXER_USE_NIL)) read_nil(attribute);
+            return;
+        }
+        const unsigned i = decoder_.plans.zeqFindAttrFieldIndex(plan_, info_, attribute.qname);
+        if (i == kNotListed) {
+            pass_unknown_attribute(attribute);
+        } else if (others && i == others->component) {
+            others->add(decoder_, [&](ExdFrame& item) {
+                item.stand.attribute = &attribute;
+                decoder_.call_variant(item, ExdVariant::AnyAttribute);
+            });
+        } else {
+            decode_attribute(child, attribute, i);
+        }
+        reader_.consume(attribute);
+    }
+
+    void decode_attribute(ExdFrame& child, const ExdAttribute& attribute, unsigned i) {
+        aim(child, i);
+        if (came_.has(i)) reader_.zeqEXDenError(Row::XmlAttributeRepeated, attribute.qname.name);
+        ExdStand stand;
+        stand.element = frame_.stand.element;
+        stand.inAttribute = true;
+        const ExdLexeme content = reader_.zeqEXDNewInput(attribute);
+        decoder_.decode_content(child, stand);
+        if (reader_.skip_white_space() != XmlItem::End) fail(world_, Row::XmlBadAttributeCharacter);
+        reader_.zeqEXDRestoreInput(content);
+        accept(i);
+    }
+
+    void read_nil(ExdAttribute& attribute) {
+        const ExdLexeme content = reader_.zeqEXDNewInput(attribute);
+        const std::string_view word = take_word(reader_);
+        isNil_ = word == "true" || word == "1";
+        const bool isBoolean = isNil_ || word == "false" || word == "0";
+        if (!isBoolean || reader_.skip_white_space() != XmlItem::End) fail(world_, Row::XmlBadNilValue);
+        reader_.zeqEXDRestoreInput(content);
+        if (isNil_ && !reader_.at_end_of_content()) fail(world_, Row::XmlEndTagExpected);
+        reader_.consume(attribute);
+    }
+
+    void pass_unknown_attribute(const ExdAttribute& attribute) {
+        if (decoder_.skips_unknown()) return;
+        if (!frame_.stand.isOfUnknownType) {
+            if (!extensible(value_.type.record()))
+                reader_.zeqEXDenError(Row::XmlUnknownAttribute, attribute.qname.name);
+            hasUnknown_ = true;
+        }
+        if (plan_.holder == kNotListed) return;
+        decoder_.need_variant(ExdVariant::AnyAttribute);
+        zeqUpdateRsfData(kept_attribute(decoder_, attribute));
+    }
+
+    void zeqUpdateRsfData(std::string_view text) {
+        frame_.enter(fields_[plan_.holder], plan_.holder + 1);
+        std::ranges::copy(text, relayed_.add(text.size()));
+    }
+
+    // ---- content that instructions have shaped
+
+    bool is_shaped() const {
+        return info_.extra || has_any(info_, ZEQ_EXER_EMBED_VALUES, ZEQ_EXER_USE_ORDER);
+    }
+
+    void read_shaped_content(ExdFrame& child) {
+        std::optional<GatheredList> texts;
+        if (has(info_, ZEQ_EXER_EMBED_VALUES)) {
+            stand_.embedded = &texts.emplace(frame_, 0);
+            settle(0);
+        }
+        std::optional<ComponentOrder> order;
+        if (const unsigned i = order_component(info_); i < count_) {
+            order_ = &order.emplace(
+                ComponentOrder{{frame_, i}, order_table(info_), has(info_, ZEQ_EXER_USE_NIL) ? 0 : i + 1});
+            settle(i);
+        }
+        const unsigned content = content_component(info_);
+        if (isNil_) {
+            if (content < count_) settle(content);
+        } else if (!texts && count_ && decoder_.stands_for_empty_value(info_)) {
+            const unsigned i = content < count_ ? content : 0;
+            aim(child, i);
+            decoder_.take_empty_value(info_, child.slot);
+            accept(i);
+        } else {
+            if (texts) read_first_text(*texts);
+            if (content < count_) read_content_component(child, content);
+            read_elements(child);
+        }
+        if (texts) store_list(*texts);
+        if (order) store_list(order->list);
+        stand_.embedded = nullptr;
+    }
+
+    void read_first_text(GatheredList& texts) {
+        if (!decoder_.stands_for_empty_value(info_)) return decoder_.read_embedded_text(texts);
+        texts.add(decoder_, [&](ExdFrame& item) { decoder_.take_empty_value(info_, item.slot); });
+    }
+
+    // An empty-element tag has no simple content, unless it must have some; under USE-NIL it is there, empty.
+    void read_content_component(ExdFrame& child, unsigned i) {
+        const bool isNillable = has(info_, ZEQ_EXER_USE_NIL);
+        if (!isNillable && reader_.item() == XmlItem::End && !is_mandatory(i)) return;
+        ExdStand stand = stand_;
+        stand.refusesControls = true;
+        if (isNillable) stand.order = std::exchange(order_, nullptr);
+        aim(child, i);
+        decoder_.decode_content(child, stand);
+        accept(i);
+        next_ = i + 1;
+    }
+
+    // ---- elements
+
+    void read_elements(ExdFrame& child) {
+        while (!is_complete()) {
+            if (reader_.skip_white_space() == XmlItem::Text && !frame_.stand.isOfUnknownType)
+                fail(world_, Row::XmlTagExpected);
+            if (!reader_.at_element()) return;
+            const Candidates found = find_component();
+            if (found.first < count_) {
+                if (came_.has(found.first)) [[unlikely]]
+                    return end_at_repetition(child, found.first);
+                read_component(child, found);
+            } else if (!pass_unknown_element(child)) {
+                return;
+            }
+        }
+    }
+
+    // Where the search begins.
+    unsigned position() const {
+        unsigned i = next_;
+        while (i < count_ && came_.has(i)) ++i;
+        return i;
+    }
+
+    // Whether the value ends, whatever comes.
+    bool is_complete() const {
+        const bool endsAnywhere = frame_.is_untagged() || frame_.stand.isOfUnknownType;
+        if (!inAnyOrder_) return endsAnywhere && position() == count_;
+        return remaining_ == 0 &&
+               (endsAnywhere || !(extensible(value_.type.record()) || decoder_.skips_unknown()));
+    }
+
+    const ExerPositionRow* row_at(unsigned i) const {
+        const auto* const lookup = details_of<ExerComponentLookup>(info_);
+        if (!lookup) return nullptr;
+        if (inAnyOrder_) return &lookup->positions.row;
+        const ExerPositionRow* const rows = lookup->positions.rows;
+        const bool areUnfit =
+            !rows || (rows[0].flags & ZEQ_EXER_ROWS_LACK_EXTENSIONS && stated_insertion_point());
+        return areUnfit ? nullptr : &rows[i];
+    }
+
+    // Of a SEQUENCE in order.
+    std::optional<unsigned> stated_insertion_point() const {
+        const auto* const lookup = details_of<ExerComponentLookup>(info_);
+        if (!lookup || !lookup->positions.rows || !count_ || !extensible(value_.type.record()))
+            return std::nullopt;
+        const unsigned point = lookup->positions.rows[0].insertionPoint & 0xFFFF;
+        return point == ZEQ_EXER_NONE ? std::nullopt : std::optional(std::min(point, count_));
+    }
+
+    Candidates search(unsigned from, const ComponentSet* passed) {
+        const ExdQName& name = reader_.tag().qname;
+        const ExerPositionRow* const row = row_at(from);
+        if (row && row->elementIndex) return {zeqFindFieldIndex(*row->elementIndex, name)};
+        const bool wantsSecond = row && row->flags & ZEQ_EXER_AMBIGUOUS;
+        return decoder_.plans.zeqGetFieldIndex(value_.type, info_, name,
+                                               {from, passed, wantsSecond, inAnyOrder_});
+    }
+
+    Candidates find_component() {
+        const unsigned from = position();
+        if (from < count_ && plan_.children[from].form == ExdChild::Named &&
+            CMPTagName(reader_.tag().qname, plan_.children[from].name)) [[likely]] {
+            const ExerPositionRow* const row = row_at(from);
+            if (!row || !(row->flags & ZEQ_EXER_AMBIGUOUS)) return {from};
+        }
+        if (!inAnyOrder_) return from < count_ ? without_lists(search(from, &came_)) : Candidates{};
+        if (remaining_ == 0 && !extensible(value_.type.record())) return {};
+
+        // A component that has come is found too, for the message; but not in place of one that has not.
+        const Candidates any = without_lists(search(from, nullptr));
+        if (any.second == kNotListed) return any;
+        const Candidates open = search(from, &came_);
+        return open.first == kNotListed ? Candidates{any.first} : open;
+    }
+
+    // A generated index may know their names.
+    Candidates without_lists(const Candidates& found) const {
+        const bool isList = found.first == plan_.holder || found.first == order_component(info_) ||
+                            (found.first == 0 && has(info_, ZEQ_EXER_EMBED_VALUES));
+        return isList ? Candidates{} : found;
+    }
+
+    void end_at_repetition(ExdFrame& child, unsigned i) {
+        if (inAnyOrder_ && frame_.is_untagged()) return;
+        child.enter(fields_[i], i + 1);
+        fail(world_, Row::FieldRepeated, i + 1);
+    }
+
+    void read_component(ExdFrame& child, const Candidates& found) {
+        unsigned i = found.first;
+        if (found.second == kNotListed) [[likely]]
+            decode_component(child, i);
+        else
+            i = try_components(child, found);
+        accept(i);
+        next_ = i + 1;
+        if (order_) order_->add(decoder_, i);
+        if (plan_.children[i].form != ExdChild::Untagged) decoder_.read_on(stand_);
+    }
+
+    void decode_component(ExdFrame& child, unsigned i) {
+        aim(child, i);
+        if (plan_.children[i].form == ExdChild::Untagged)
+            decoder_.decode_content(child, stand_);
+        else
+            decoder_.decode_element(child);
+    }
+
+    // Returns the component that fits. The last one fails with its own message.
+    [[gnu::noinline]] unsigned try_components(ExdFrame& child, Candidates found) {
+        ComponentSet passed(world_, count_);
+        std::ranges::copy(came_.words(), passed.words().begin());
+        while (found.second != kNotListed) {
+            const unsigned i = found.first;
+            const bool fits = attempt(decoder_, stand_, [&] {
+                decode_component(child, i);
+                if (has(*child.info, ZEQ_EXER_CHECKED)) judge_candidate(world_, child.slot);
+                return true;
+            });
+            if (fits) return i;
+            const TypeRecord& type = plan_.children[i].type.record();
+            memset(place_of(i), 0, behind_pointer(type) ? sizeof(void*) : type.valueSize);
+            passed.add(i);
+            found = without_lists(search(found.second, &passed));
+            if (found.first >= count_ || passed.has(found.first)) decoder_.refuse_element();
+        }
+        decode_component(child, found.first);
+        return found.first;
+    }
+
+    // ---- elements that no component takes
+
+    // False when the element belongs to a value around this one.
+    bool pass_unknown_element(ExdFrame& child) {
+        const bool skips = decoder_.skips_unknown();
+        if (!extensible(value_.type.record())) {
+            if (frame_.is_untagged() && (!skips || zeq_skip_is_not_possible())) return false;
+            if (!skips && frame_.stand.isOfUnknownType) return false;
+            if (!skips) decoder_.refuse_element();
+        } else if (!skips) {
+            if (!inAnyOrder_) move_to_insertion_point(child);
+            hasUnknown_ = true;
+            if (plan_.holder != kNotListed) {
+                relay_element();
+                return true;
+            }
+        }
+        decoder_.skip_element();
+        if (inAnyOrder_) next_ = 0;
+        return true;
+    }
+
+    // Whether the value may end here, so that an unknown element is not its own to skip.
+    bool zeq_skip_is_not_possible() const {
+        for (unsigned i = 0; i < count_; ++i)
+            if (is_due(i) && !has(*plan_.children[i].info, ZEQ_EXER_MAY_BE_EMPTY)) return false;
+        return true;
+    }
+
+    void move_to_insertion_point(ExdFrame& child) {
+        const unsigned point = stated_insertion_point().value_or(count_);
+        if (next_ > point) decoder_.refuse_element();
+        for (unsigned i = next_; i < point; ++i) {
+            if (!is_due(i)) continue;
+            if (!has(*plan_.children[i].info, ZEQ_EXER_MAY_BE_EMPTY)) decoder_.refuse_element();
+            decode_as_empty(child, i);
+        }
+        next_ = std::min<unsigned>(point, plan_.holder);
+    }
+
+    void relay_element() {
+        decoder_.need_variant(ExdVariant::AnyElement);
+        const ExdTag& tag = reader_.tag();
+        zeqUpdateRsfData(take_kept_element(decoder_, KeptAs::Wildcard));
+        decoder_.close_element(tag);
+        frame_.number = -frame_.number;
+        decoder_.read_on(stand_);
+    }
+
+    // ---- components that have not come
+
+    void decode_as_empty(ExdFrame& child, unsigned i) {
+        if (plan_.children[i].form != ExdChild::Untagged) return;
+        aim(child, i);
+        decoder_.zeqDecode_Empty(child, stand_);
+        accept(i);
+    }
+
+    // An UNTAGGED value that wrote nothing can't be told from none. It is taken to be there where it must.
+    void decode_missing_as_empty(ExdFrame& child) {
+        unsigned additionsEnd = hasUnknown_ ? count_ : 0;
+        for (unsigned i = 0; i < count_ && !hasUnknown_; ++i)
+            if (extension_addition(fields_[i]) && came_.has(i)) additionsEnd = end_of_addition(fields_, i);
+        for (unsigned i = 0; i < count_; ++i)
+            if (is_due(i) && (i < additionsEnd || !extension_addition(fields_[i]))) decode_as_empty(child, i);
+    }
+
+    ExdFrame& frame_;
+    ExerDecoder& decoder_;
+    World& world_;
+    XmlReader& reader_;
+    const ExerTypeInfo& info_;
+    const ValueRef value_;
+    const std::span<const FieldRecord> fields_;
+    const unsigned count_;
+    const ExdPlan& plan_;
+    const bool inAnyOrder_;
+
+    ComponentSet came_;
+    unsigned remaining_;
+    unsigned next_ = 0;  // behind the last component of the content
+    bool hasUnknown_ = false;
+    bool isNil_ = false;
+    ExdStand stand_;  // of components without an element
+    ComponentOrder* order_;
+    RelayedExtensions relayed_;
+};
+
+void decode_components(ExdFrame& frame, bool inAnyOrder) {
+    const NestingLevel nesting(frame.decoder.world, frame.slot.type.kind());
+    const RelationScope scope(frame.decoder.world, frame.slot.type);
+    ComponentReader(frame, inAnyOrder).read();
+}
+
+// ---- USE-QNAME: {uri OPTIONAL, name} as one qualified name (X.693 36)
+
+ExdQName read_qname(ExdFrame& frame) {
+    XmlReader& reader = frame.decoder.reader;
+    reader.skip_white_space();
+    const ExdQName name = reader.zeqEXDReadName(frame.stand.element->bindings);
+    if (!frame.stand.isToken) reader.skip_white_space();
+    if (reader.item() == XmlItem::Text && !is_white_space(reader.run()[0]))
+        refuse_rest(frame.decoder.world, reader.run());
+    if (const std::optional<Row> fault = zeqEXDCheckName(name.name)) reader.fail_quoting(*fault, name.name);
+    return name;
+}
+
+void decode_qname(ExdFrame& frame) {
+    constexpr unsigned kUri = 0, kName = 1;
+    ExerDecoder& decoder = frame.decoder;
+    World& world = decoder.world;
+    const RelationScope scope(world, frame.slot.type);
+    const std::span<const FieldRecord> fields = frame.slot.type.fields();
+    if (decoder.stands_for_empty_value(*frame.info)) {
+        decoder.take_empty_value(*frame.info, frame.slot);
+        for (const Component component : Components(frame.slot.value()))
+            if (component.present) note_present(world, frame.slot.value(), *component.field);
+        return;
+    }
+    frame.enter(fields[kName], kName + 1);
+    if (decoder.reader.item() != XmlItem::Text) fail(world, Row::FieldOmitted, kName + 1);
+
+    const ValueRef value = new_value(world, frame.slot);
+    ExdFrame child(decoder);
+    const auto aim = [&](unsigned i) {
+        frame.enter(fields[i], i + 1);
+        child.aim(decoder.plans.of(value.type).children[i], value.place + fields[i].offset);
+    };
+    aim(kName);
+    const ExdQName name = read_qname(frame);
+    store_text(child, name.local);
+    note_present(world, value, fields[kName]);
+    if (!name.namespaceUri) return;
+    aim(kUri);
+    const std::string_view uri = name.namespaceUri;
+    decoder.reader.charge(uri.size());
+    store_text(child, uri);
+    note_present(world, value, fields[kUri]);
+}
+
+}  // namespace
+
+}  // namespace qorvun
+
+using namespace qorvun;
+
+void _zeq_dex_seq(ExdFrame* frame) {
+    const bool inAnyOrder = has(*frame->info, ZEQ_EXER_USE_ORDER) || frame->stand.order;
+    frame->decoder.call_variant(*frame, has(*frame->info, ZEQ_EXER_USE_QNAME) ? ExdVariant::QName
+                                        : inAnyOrder                          ? ExdVariant::InAnyOrder
+                                                                              : ExdVariant::InOrder);
+}
+
+void _zeq_dex_normal_seq(ExdFrame* frame) {
+    decode_components(*frame, false);
+}
+
+void _zeq_dex_set(ExdFrame* frame) {
+    decode_components(*frame, true);
+}
+
+void _zeq_dex_qname_seq(ExdFrame* frame) {
+    decode_qname(*frame);
+}

@@ -1,0 +1,128 @@
+// Which child of a value an element or an attribute stands for.
+//
+// A plan lists the children of a type with their names. Names match by local part and by the address of the
+// namespace's URI, which the reader makes that of the table. Where generated indexes don't answer, a search
+// walks the children and looks into those that have no element of their own.
+#pragma once
+
+#include "core/plans.h"
+#include "exer/description.h"
+#include "xml/reader_items.h"
+
+namespace qorvun {
+
+struct ExdName {
+    std::string_view local;  // empty: no document has it
+    const char* uri = nullptr;
+};
+
+inline bool CMPTagName(const ExdQName& found, const ExdName& name) {
+    return found.namespaceUri == name.uri && found.local == name.local;
+}
+
+// A component, an alternative, or the items of a list.
+struct ExdChild {
+    enum Form : uint8_t {
+        Named,     // an element of that name
+        Wildcard,  // ANY-ELEMENT
+        Untagged,  // whatever its content begins with
+        Attribute,
+        Unnamed,  // nothing in a document names it: it is removed, or holds what no other takes
+    };
+
+    ExdName name;
+    TypeRef type;
+    const ExerTypeInfo* info;
+    Form form;
+};
+
+struct ExdPlan {
+    std::span<const ExdChild> children;
+    ExdName itemTypeName;          // by which the items of a list of NULL may go, too
+    uint16_t holder = kNotListed;  // of unknown extensions
+    bool isReady = false;
+};
+
+// A bit for each component of a SEQUENCE or SET.
+class ComponentSet {
+public:
+    ComponentSet(World& world, unsigned count)
+        : words_(count <= 64 ? std::span(&few_, 1) : new_words(world, (count + 63) / 64)) {}
+    ComponentSet(const ComponentSet&) = delete;
+    ComponentSet& operator=(const ComponentSet&) = delete;
+
+    bool has(unsigned i) const { return words_[i / 64] >> i % 64 & 1; }
+    void add(unsigned i) { words_[i / 64] |= uint64_t{1} << i % 64; }
+    std::span<uint64_t> words() const { return words_; }
+
+private:
+    static std::span<uint64_t> new_words(World& world, size_t count) {
+        return {static_cast<uint64_t*>(allcWork(world, count * sizeof(uint64_t))), count};
+    }
+
+    uint64_t few_ = 0;
+    std::span<uint64_t> words_;
+};
+
+// The children that may claim an element; kNotListed: none.
+struct Candidates {
+    unsigned first = kNotListed;
+    unsigned second = kNotListed;
+};
+
+struct FieldSearch {
+    unsigned from = 0;
+    const ComponentSet* passed = nullptr;  // components that are out of the question
+    bool wantsSecond = false;
+    bool inAnyOrder = false;  // although the SEQUENCE itself has no USE-ORDER
+    unsigned depth = 0;       // of UNTAGGED types that were looked into
+};
+
+class ExdPlans {
+public:
+    explicit ExdPlans(World& world) : world_(world), description_(world), plans_(plans_of<ExdPlan>(world)) {}
+
+    const ExerDescription& description() const { return description_; }
+
+    // Of a type with children.
+    const ExdPlan& of(const TypeRef& type) {
+        ExdPlan& plan = plans_[type.index()];
+        if (!plan.isReady) [[unlikely]]
+            plan = work_out(type);
+        return plan;
+    }
+
+    // The name of a PDU's element.
+    ExdName root_name(const TypeRef& type, const ExerTypeInfo& info) const;
+
+    // Among the components or alternatives of a type.
+    Candidates zeqGetFieldIndex(const TypeRef& type, const ExerTypeInfo& info, const ExdQName& element,
+                                const FieldSearch& search = {});
+    // Whether an item of a list may be, or begin with, this element.
+    bool begins_item(const TypeRef& list, const ExdQName& element, unsigned depth = 0);
+
+    // The component that takes an attribute, be it that of ANY-ATTRIBUTES, or kNotListed.
+    unsigned zeqFindAttrFieldIndex(const ExdPlan& plan, const ExerTypeInfo& info,
+                                   const ExdQName& attribute) const;
+
+private:
+    ExdPlan work_out(const TypeRef& type);
+    ExdChild child_of(const TypeRef& type, const char* name) const;
+    ExdChild item_of(const TypeRef& list) const;
+
+    bool claims(const ExdChild& child, const ExdQName& element, unsigned depth);
+    bool begins_content(const ExdChild& child, const ExdQName& element, unsigned depth);
+
+    World& world_;
+    const ExerDescription description_;
+    ExdPlan* const plans_;
+};
+
+inline unsigned zeqFindFieldIndex(const QNameIndex& index, const ExdQName& name) {
+    return find_field_index(index, {name.namespaceUri}, name.local);
+}
+
+// Whether the restriction of a wildcard admits a namespace, given as the reader has it.
+bool zeqEXDecCheckAnyUri(const ExerTypeInfo& wildcard, const char* uri);
+
+}  // namespace qorvun

@@ -1,0 +1,56 @@
+// Guessing, and taking a guess back without a trace.
+//
+// An attempt is an ordinary decoding whose errors stay quiet. When it fails, memory, the reader and the texts
+// that were gathered go back to where it began. When it succeeds there is nothing to do: its pieces are the
+// value's own already.
+#pragma once
+
+#include "core/errors/trials.h"
+#include "core/restore.h"
+#include "core/savepoint.h"
+#include "exer/decode_lists.h"
+#include "exer/decoder.h"
+
+namespace qorvun {
+
+// Raises anew what no other candidate could do better: lack of memory, or a limit of the call.
+void raise_if_final(World& world, const Raised& raised);
+
+// Whether `decode` returns true and raises nothing. It may change the call's flags for itself.
+template <class Decode>
+bool succeeds_quietly(World& world, Decode decode) {
+    Raised raised{};
+    {
+        const Restore mode(world.mode);
+        const Restore row(world.lastErrorRow);
+        world.mode.errorRoutine = zeqEXRetryError;
+        try {
+            return decode();
+        } catch (const Raised& caught) {
+            raised = caught;
+        }
+    }
+    raise_if_final(world, raised);
+    return false;
+}
+
+// The same, with all undone after a failure but for the candidate's own place. `stand` is its parent's.
+template <class Decode>
+bool attempt(ExerDecoder& decoder, const ExdStand& stand, Decode decode) {
+    ExdRescanPoint mark(decoder.reader);
+    const Savepoint savepoint(decoder.world);
+    const GatheredList::Head texts = stand.embedded ? stand.embedded->head : GatheredList::Head{};
+    const size_t elementsRead = decoder.elementsRead;
+    if (succeeds_quietly(decoder.world, decode)) return true;
+
+    savepoint.rollback();
+    if (stand.embedded) stand.embedded->head = texts;
+    decoder.elementsRead = elementsRead;
+    mark.zeqEXDLexRescan();
+    return false;
+}
+
+// In an attempt: a value that violates its constraints doesn't fit, whatever the call's flags say.
+void judge_candidate(World& world, const ValueSlot& slot);
+
+}  // namespace qorvun

@@ -1,0 +1,214 @@
+// The decoder for E-XER (X.693 10 to 39).
+//
+// A parent finds out which child the reader's item stands for. One routine then enters the element, lets the
+// handler of the child's kind read the content, and closes it. So a handler begins at the first item of its
+// content and stops at the first that is no longer its own, whether that content is an element's, an
+// attribute's, one word of a list, or a stretch of its parent's. Where the document doesn't tell which child
+// comes, the parent guesses (decode_trial.h).
+#pragma once
+
+#include "codec/decode_call.h"
+#include "codec/handlers.h"
+#include "codec/value_slot.h"
+#include "exer/decode_plan.h"
+#include "xml/reader.h"
+
+namespace qorvun {
+
+class ExerDecoder;
+class GatheredList;     // exer/decode_lists.h
+struct ComponentOrder;  // exer/decode_components.cpp
+
+// Where in the document a value stands.
+struct ExdStand {
+    ExdTag* element = nullptr;         // its own, or the nearest one around it
+    GatheredList* embedded = nullptr;  // takes the text behind each element that it reads
+    union {
+        ComponentOrder* order = nullptr;  // of a content under USE-NIL: that of the SEQUENCE around it
+        const ExdAttribute* attribute;    // of an item of ANY-ATTRIBUTES
+    };
+
+    bool ownsElement = false;  // the attributes and the whole content are its own
+    bool atTag = false;        // ... and the element has not been entered
+    bool seesTypeAttribute = false;
+    bool typeAttributeIsKnown = false;  // a CHOICE around it answers for the name in it
+    bool isOfUnknownType = false;       // it stands in for the type named there, and reads what it can
+    bool isToken = false;               // ends at white space
+    bool inAttribute = false;
+    bool isEmbeddedText = false;
+    bool refusesControls = false;  // elements for control characters are no part of its text
+    bool mayDecline = false;
+
+    // Of a child that has no element of its own.
+    ExdStand inside() const {
+        ExdStand stand;
+        stand.element = element;
+        stand.embedded = embedded;
+        stand.seesTypeAttribute = seesTypeAttribute;
+        stand.isToken = isToken;
+        stand.inAttribute = inAttribute;
+        return stand;
+    }
+};
+
+// The slots of the variant table.
+enum class ExdVariant : unsigned {
+    Base64Characters = 2,
+    Characters = 3,
+    Base64Octets = 4,
+    HexadecimalOctets = 5,
+    Base64Padded = 6,
+    Padded = 7,
+    Base64Terminated = 8,
+    Terminated = 9,
+    AnyElement = 10,
+    Base64Wide = 11,
+    Wide = 12,
+    InAnyOrder = 13,
+    QName = 14,
+    InOrder = 15,
+    AnyAttribute = 16,
+    Base64OpenType = 18,
+    Real = 20,
+    ModifiedReal = 21,
+    RealText = 22,
+    ModifiedRealText = 23,
+    DecimalRealText = 24,
+};
+
+}  // namespace qorvun
+
+// A value that is being read. A parent has one frame for all its children, so that a message can point behind
+// the last of them: the parent's number is negative then.
+struct ExdFrame : qorvun::Frame {
+    inline explicit ExdFrame(qorvun::ExerDecoder& owner);
+
+    void aim(const ExerTypeInfo& itsInfo, const qorvun::ValueSlot& itsSlot) {
+        type = &itsSlot.type.record();
+        child = nullptr;
+        number = 0;
+        kind = qorvun::FrameKind::Components;
+        info = &itsInfo;
+        slot = itsSlot;
+    }
+    void aim(const qorvun::ExdChild& at, uint8_t* place) {
+        aim(*at.info, qorvun::ValueSlot::in_parent(at.type, place));
+    }
+
+    // It leaves the elements that it doesn't know to its parent.
+    bool is_untagged() const { return qorvun::has(*info, ZEQ_EXER_UNTAGGED) && !stand.ownsElement; }
+
+    // Raising takes long. So a leaf that is only tried asks this before it refuses its text, and just
+    // returns.
+    bool declines() { return hasDeclined = stand.mayDecline; }
+
+    qorvun::ExerDecoder& decoder;
+    const ExerTypeInfo* info = nullptr;
+    qorvun::ValueSlot slot;
+    qorvun::ExdStand stand;
+    bool hasDeclined = false;
+};
+
+namespace qorvun {
+
+class ExerDecoder {
+public:
+    ExerDecoder(World& world, DecodeCall& call);
+    ~ExerDecoder() { call_.consumed = reader.consumed() + trailing_; }
+    ExerDecoder(const ExerDecoder&) = delete;
+    ExerDecoder& operator=(const ExerDecoder&) = delete;
+
+    void decode_document();
+
+    // A trial may change the first.
+    bool checking() const { return !(world.mode.callFlags & NOCONSTRAIN); }
+    bool skips_unknown() const { return world.record->decodingFlags & ZEQ_SKIP_UNKNOWN_XML; }
+
+    // ---- values; the frame has been aimed at them
+
+    // From the element's tag, which is the item, to its last '>'.
+    void decode_element(ExdFrame& frame);
+    // A value without an element of its own, from the item on.
+    void decode_content(ExdFrame& frame, const ExdStand& stand);
+    // ... from no content at all; the item stays what it is.
+    void zeqDecode_Empty(ExdFrame& frame, const ExdStand& stand);
+    // The element of a whole message, or of the contents of an open type or a string.
+    void _zeq_ex_decode_PDU(int pdunum, void** value);
+
+    void call_variant(ExdFrame& frame, ExdVariant variant) {
+        call_handler(world, world.handlers.exerDecodeVariants, static_cast<unsigned>(variant), &frame);
+    }
+    // For work that is done in a variant's name.
+    void need_variant(ExdVariant variant);
+
+    // DEFAULT-FOR-EMPTY: whether the content is empty and the type has a value for that.
+    bool stands_for_empty_value(const ExerTypeInfo& info) const {
+        return has_empty_value(info) && reader.at_end_of_content();
+    }
+    void take_empty_value(const ExerTypeInfo& info, const ValueSlot& slot);
+
+    // ---- elements
+
+    // Behind the content of the innermost element: checks its end tag and what is left of its attributes.
+    void close_element(const ExdTag& tag);
+    // Behind an element that was closed, to what follows it in the content where it stood.
+    void read_on(const ExdStand& stand) {
+        stand.embedded ? read_embedded_text_behind(*stand.embedded) : void(reader.zeqEXDGetLexCollapse());
+    }
+    void read_embedded_text(GatheredList& texts);
+    // An empty element that stands for a value, such as <true/>. Returns its name.
+    std::string_view take_identifier(const ExdStand& stand);
+    // An element that is not wanted, and any text behind it.
+    void skip_element();
+    // All that is left of an element's content.
+    void zeqEDXSkipContent();
+
+    // The item is a tag that has no place in the value.
+    [[noreturn, gnu::cold]] void refuse_element();
+
+    World& world;
+    ExdPlans plans;
+    const char* const xsiNamespace;
+    XmlReader reader;
+    size_t elementsRead = 0;  // tells whether a value has taken anything
+
+    // Of the value that is being read. A trial's rollback leaves them alone.
+    LooseVec<char, 256> scratch;
+    LooseVec<char, 256> converted;
+
+private:
+    void _zeq_dex_Type(ExdFrame& frame);
+    void check_end_tag(const ExdTag& tag);
+    void read_embedded_text_behind(GatheredList& texts);
+    int find_pdu_by_name();
+    void pass_end_of_document();
+
+    DecodeCall& call_;
+    size_t trailing_ = 0;  // white space that counts as consumed
+};
+
+// ---- what handlers of different kinds share
+
+// The text is no value of the frame's type; a leaf that may decline does that.
+void refuse_value(ExdFrame& frame);
+// What is left of a value's text behind the value; there must be nothing.
+void refuse_rest(World& world, std::string_view rest);
+
+// The next word, behind white space.
+inline std::string_view take_word(XmlReader& reader) {
+    reader.skip_white_space();
+    return reader.take_token();
+}
+// A text by the rules for white space that hold where it stands; it ends at any tag.
+std::string_view take_value_text(ExdFrame& frame);
+// A UTF-8 text into a character string of any stored form.
+void store_text(ExdFrame& frame, std::string_view text);
+
+// The contents of an OCTET STRING or BIT STRING, in scratch.
+std::span<const uint8_t> read_hexadecimal(ExdFrame& frame);
+std::span<const uint8_t> getBase64Array(ExdFrame& frame);
+std::string_view read_bit_digits(ExdFrame& frame);
+
+}  // namespace qorvun
+
+ExdFrame::ExdFrame(qorvun::ExerDecoder& owner) : Frame(owner.world, nullptr), decoder(owner) {}

@@ -1,0 +1,178 @@
+// Guesses, and what must not be left of those that were taken back.
+#include "exer/documents.h"
+#include "support/printed.h"
+
+namespace qorvun::test {
+namespace {
+
+const Type kRecordA =
+    sequence("", {{"k", integer().attribute(), optional}, {"x", null(), optional}}).name_as("a");
+const Type kAlternatives = choice("R", {{"s", utf8().name_as("a")}, {"r", kRecordA}});
+const Type kComponents = sequence("R", {{"s", utf8().name_as("a"), optional}, {"r", kRecordA, optional}});
+
+Type either(std::vector<Member> members) {
+    return choice("U", std::move(members)).use_union();
+}
+
+TEST(ExerTrials, TheFirstMemberOfAUnionThatFits) {
+    const Member digit{"i", integer(0, 9).modified()}, truth{"b", boolean().modified()};
+    const Type three = either({digit, truth, {"s", utf8()}}), two = either({digit, truth});
+    for (const uint32_t flags : {0u, NOCONSTRAIN})
+        expect_values(
+            {{three, "<U> 7 </U>", "i : 7", flags},
+             {three, "<U>true</U>", "b : TRUE", flags},
+             {three, "<U>12</U>", R"(s : "12")", flags},
+             {three, "<U>1 2</U>", R"(s : "1 2")", flags},
+             {three, "<U>1x</U>", R"(s : "1x")", flags},
+             {three, "<U/>", R"(s : "")", flags},
+             {two, "<U>x</U>", "0325E", flags},
+             {either({{"short", ia5().size(1)}, {"s", utf8()}}), "<U>ab</U>", R"(s : "ab")", flags}});
+    expect_values({
+        {three.alternative_order({1, 0, 2}), "<U>1</U>", "b : TRUE"},
+        {either({truth, digit}), "<U>12</U>", "i : 12", NOCONSTRAIN},
+        {either({{"gone", utf8(), obsolete}, digit, truth}), "<U>2</U>", "i : 2"},
+        {either({{"s", utf8()}, {"b", boolean()}}), "<U><true/></U>", "b : TRUE"},
+        {either({{"r", real()},
+                 {"o", oid()},
+                 {"t", utc_time()},
+                 {"n", null()},
+                 {"h", integer(Store::Huge)},
+                 {"x", octets()}}),
+         "<U>0a</U>", "x : '0A'H"},
+        {either({{"l", sequence_of(two).list()}, {"s", utf8()}}), "<U>1 true x</U>", R"(s : "1 true x")"},
+        {as_attribute(sequence_of(three).list()), "<R x='1 12 t&#114;ue'/>",
+         R"({x {i : 1, s : "12", b : TRUE}})"},
+    });
+}
+
+TEST(ExerTrials, AnAttemptIncludesTheEndTagAndTheAttributes) {
+    const Type bag = set("R", {{"s", utf8().name_as("a"), optional}, {"r", kRecordA.pointer(), optional}})
+                         .in_stated_order();
+    expect_values({
+        {kAlternatives, "<R><a>t</a></R>", R"(s : "t")"},
+        {kAlternatives, "<R><a><x/></a></R>", "r : {x NULL}"},
+        {kAlternatives, "<R><a k='1'/></R>", "r : {k 1}"},
+        {kAlternatives, "<R><a><y/></a></R>", "0325E"},
+        {kComponents, "<R><a>t</a><a/></R>", R"({s "t", r {}})"},
+        {kComponents, "<R><a><x/></a></R>", "{r {x NULL}}"},
+        {kComponents, "<R><a k='1'/></R>", "{r {k 1}}"},
+        {kComponents, "<R><a><y/></a></R>", "0157E 'y'"},
+        {bag, "<R><a k='1'/><a>t</a></R>", R"({s "t", r {k 1}})"},
+        {sequence("R",
+                  {{"d", integer(0, 9).name_as("a"), optional}, {"n", integer().name_as("a"), optional}}),
+         "<R><a>12</a></R>", "{n 12}", NOCONSTRAIN},
+    });
+}
+
+TEST(ExerTrials, LackOfRoomIsNoReasonToTryAnother) {
+    const Type twoTexts = either({{"wide", universal()}, {"s", utf8()}});
+    const Type nested = choice("R", {{"u", twoTexts.name_as("a")}, {"s", utf8().name_as("a")}});
+    const std::string text = repeated("t", 300), document = "<R><a>" + text + "</a></R>";
+    const Type components =
+        sequence("R", {{"wide", universal().name_as("a"), optional}, {"s", utf8().name_as("a"), optional}});
+    for (const Type& type : {nested, components}) {
+        ExerWorld world({type});
+        const std::string expected = world.value(type, document);
+        ASSERT_NE(expected.find("wide"), expected.npos);
+        for (uint64_t k = 1;; ++k) {
+            world.fail_allocation(k);
+            const std::string found = world.value(type, document);
+            world.fail_allocation(0);
+            if (found == expected) break;
+            ASSERT_EQ(world.code(), ZEQ_OUT_OF_MEMORY) << found;
+        }
+        alignas(8) char buffer[500];
+        void* value = buffer;
+        zeqSetDecodingLength(world, sizeof buffer);
+        EXPECT_EQ(world.decode_to(document, value), ZEQ_BUFFER_TOO_SMALL);
+        EXPECT_NE(world.message().find("0001S: Output buffer too small; total buffer size: 500"),
+                  std::string::npos);
+    }
+
+    const Type deep = choice("R", {{"n", null().name_as("a")}, {"r", kRecordA}});
+    ExerWorld world({deep});
+    zeqSetSeqSetNestingLimit(world, 1);
+    expect_value(world, deep, "<R><a><x/></a></R>", "0185E");
+}
+
+TEST(ExerTrials, AFailedAttemptLeavesNoTrace) {
+    const Type number = integer().named("N");
+    const auto objects =
+        object_set(object_class({{"code", integer(), unique}, {"type", type_field()}}), {"{code 1, type N}"});
+    const auto part = [&](const Type& open, const Type& string) {
+        return sequence("", {{"l", sequence_of(utf8()).element_named("i").untagged().size_at_least(1)},
+                             {"v", open},
+                             {"c", string},
+                             {"code", integer()}})
+            .untagged();
+    };
+    const Type mixed = sequence("R", {{"t", sequence_of(utf8())},
+                                      {"first",
+                                       part(open_type().selected_by({objects, "type", "code", "code"}),
+                                            containing(number, ZEQ_BER)),
+                                       optional},
+                                      {"second", part(any(), octets()), optional}})
+                           .embed_values();
+    ExerWorld world({mixed, number});
+    static int calls;
+    calls = 0;
+    UserHookTable hooks{};
+    hooks.error = [](ZeqGlobal*, int, const void*) { return ++calls; };
+    hooks.decode = zeqDecode;
+    world->userHookTable = &hooks;
+    world.core().errorHook = [](ZeqGlobal*) { return ++calls; };
+    world->decodingFlags |= DEBUGPDU;
+
+    constexpr size_t kItems = 300;
+    const std::string document =
+        "<R>" + repeated("<i>s</i>t", kItems) + "<v><z/></v>u<c>0101FF</c>w<code>1</code></R>";
+    std::string found;
+    EXPECT_EQ(printed(world, [&] { found = world.decode(mixed, document); }), "");
+    EXPECT_EQ(found, R"({t {"", )" + repeated(R"("t", )", kItems) + R"("u", "w", ""}, second {l {)" +
+                         repeated(R"("s")", kItems, ", ") + "}, v " + octets_of("<z/>") +
+                         ", c '0101FF'H, code 1}}");
+    EXPECT_EQ(world.message(), "");
+    EXPECT_EQ(calls, 0);
+}
+
+TEST(ExerTrials, TheirWorkIsBounded) {
+    const auto ending = [](const char* name) {
+        return sequence("", {{"T", ref("T").pointer(), optional}, {name, null()}}).name_as("a");
+    };
+    const Type tree = choice("T", {{"x", ending("x")}, {"y", ending("y")}});
+    const auto nested = [](size_t levels) {
+        return repeated("<T><a>", levels) + repeated("<y/></a></T>", levels);
+    };
+    ExerWorld world({tree});
+    EXPECT_EQ(world.value(tree, nested(2)), "y : {T y : {y NULL}, y NULL}");
+    expect_value(world, tree, repeated("<T><a>", 30) + repeated(" ", 50'000) + repeated("<y/></a></T>", 30),
+                 "0197S");
+}
+
+TEST(ExerTrials, TheScratchOfFailedListsGoesBack) {
+    const auto ending = [](const char* name) {
+        return sequence(
+                   "", {{"l", sequence_of(octets(Store::Inline).size(0, 1000)).element_named("i").untagged()},
+                        {name, null()}})
+            .name_as("a");
+    };
+    const Type list =
+        sequence_of(choice("", {{"x", ending("x")}, {"y", sequence("", {}).extensible().name_as("a")}}))
+            .named("L");
+    ExerWorld world({list});
+    CountingMemory::take_peak();
+    world.value(list, "<L>" + repeated("<a>" + repeated("<i/>", 10) + "<i>?</i></a>", 1000) + "</L>");
+    EXPECT_EQ(world.code(), 0);
+    EXPECT_LT(CountingMemory::take_peak(), 1'000'000u);
+}
+
+TEST(ExerTrials, CopiedDeclarationsAreBounded) {
+    const Type list = sequence_of(utf8().any_element()).named("L");
+    std::string bindings;
+    for (int i = 0; i < 10'000; ++i) bindings += " xmlns:p" + std::to_string(i) + "='urn:p'";
+    ExerWorld world({list});
+    expect_value(world, list, "<L" + bindings + ">" + repeated("<e/>", 10'000) + "</L>", "0197S");
+}
+
+}  // namespace
+}  // namespace qorvun::test
