@@ -65,26 +65,37 @@ private:
     DataBuffer encoding_;
 };
 
+using SharedMessage = std::shared_ptr<const Message>;  // some are long
+
 template <class Step>
-void add(const std::string& name, const Codec& codec, const Message& message, Step step) {
+void add(const std::string& name, const Codec& codec, const SharedMessage& message, Step step) {
     benchmark::RegisterBenchmark(name.c_str(), [=](benchmark::State& state) {
-        Specimen specimen(codec, message);
+        Specimen specimen(codec, *message);
         if (const std::string fault = specimen.fault(); !fault.empty()) state.SkipWithError(fault.c_str());
         for (auto _ : state) step(specimen);
     });
 }
 
+void add_both(const std::string& rule, const Codec& codec, const SharedMessage& message) {
+    add(rule + "/decode/" + message->name, codec, message, [](Specimen& s) { s.release(s.decode()); });
+    add(rule + "/encode/" + message->name, codec, message, [](Specimen& s) { free(s.encode().value); });
+}
+
 }  // namespace
 
 bool add_benchmarks(const std::string& rule, const Codec& codec, const Message& message) {
-    add(rule + "/decode/" + message.name, codec, message, [](Specimen& s) { s.release(s.decode()); });
-    add(rule + "/encode/" + message.name, codec, message, [](Specimen& s) { free(s.encode().value); });
+    add_both(rule, codec, std::make_shared<Message>(message));
     return true;
 }
 
 bool add_benchmarks(const std::string& rule, const Codec& codec) {
-    for (const auto message : {personnel_record, personnel_records, item_list, mixed_record})
-        for (const Layout layout : kLayouts) add_benchmarks(rule, codec, message(layout));
+    static const std::vector<SharedMessage> messages = [] {
+        std::vector<SharedMessage> all;
+        for (const auto message : {personnel_record, personnel_records, item_list, mixed_record})
+            for (const Layout layout : kLayouts) all.push_back(std::make_shared<Message>(message(layout)));
+        return all;
+    }();
+    for (const SharedMessage& message : messages) add_both(rule, codec, message);
     return true;
 }
 

@@ -23,7 +23,7 @@ struct Forms {
 
 std::string many(const std::string& element) {
     std::string list = "{" + element;
-    for (int i = 1; i < kMany; ++i) list += ", " + element;
+    for (int i = 1; i < kMany; ++i) list.append(", ").append(element);
     return list + "}";
 }
 

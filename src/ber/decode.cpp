@@ -12,7 +12,8 @@ BerDecoder::BerDecoder(World& world, DecodeCall& call)
       schema_(world.schema),
       call_(call),
       position_(call.input.data()),
-      checking_(!(world.mode.callFlags & NOCONSTRAIN)) {}
+      checking_(!(world.mode.callFlags & NOCONSTRAIN)),
+      digests_(world, world.mode.tracing ? DigestManner::Nothing : DigestManner::AsStored) {}
 
 BerDecoder::~BerDecoder() {
     call_.consumed = static_cast<uint64_t>(position_ - call_.input.data());

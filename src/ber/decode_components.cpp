@@ -2,7 +2,7 @@
 #include <algorithm>
 
 #include "ber/component_search.h"
-#include "ber/decoder.h"
+#include "ber/decode_usual.h"
 #include "codec/components.h"
 #include "codec/element_sink.h"
 #include "codec/limits.h"
@@ -12,6 +12,11 @@
 namespace qorvun {
 
 // ---- components -------------------------------------------------------------------------------------------
+
+const uint8_t* BerDecoder::decode_inner(unsigned type, uint8_t* place, const uint8_t* start, Header header) {
+    const uint8_t* const behind = decode_usual(type, place, start, header.extent.end);
+    return behind ? behind : decode_further(type, place, start, header);
+}
 
 const uint8_t* BerDecoder::decode_component(const ValueRef& parent, Frame& frame, const FieldRecord& field,
                                             const uint8_t* at, Header header) {
@@ -24,7 +29,7 @@ const uint8_t* BerDecoder::decode_component(const ValueRef& parent, Frame& frame
         zeq_set_bit(parent.place, static_cast<unsigned>(field.presence), parent.type->fieldWidth);
     const TypeRef type = schema_.type(field.type);
     uint8_t* const place = parent.place + field.offset;
-    at = decode_value({&type.record(), place}, at, header.contents, header.extent);
+    at = decode_inner(field.type, place, at, header);
     if (referenced(field)) zeqNewReferenced(world_, field, ValueRef{type, place, true}.follow());
     return at;
 }
@@ -89,20 +94,22 @@ const uint8_t* BerDecoder::decode_components(Target target, const uint8_t* at, E
     uint8_t* const place =
         behind_pointer(*target.type) ? new_value(world_, slot_of(target)).place : target.place;
 
-    // Read once: for all the compiler knows, storing a value may change the table.
-    const auto [types, tagTable] = std::pair(schema_.table->types, schema_.table->tagTable);
     const FieldRecord* next = schema_.table->fields + target.type->first;
     const FieldRecord* const end = next + target.type->count;
-    for (Header header; next != end && read_short_header(at, extent.end, header); ++next) {
-        const TypeRecord& type = types[next->type];
-        const uint16_t* const tags = tagTable + type.tags;
-        const size_t tagCount = tags[0];
-        if (!tagCount || tags[1] != header.extent.tag() || !in_root_only(*next)) break;
-        if (can_be_absent(*next) && next->presence >= 0)
-            zeq_set_bit(place, static_cast<unsigned>(next->presence), target.type->fieldWidth);
+    for (; next != end && in_root_only(*next); ++next) {
         frame.child = next;
         ++frame.number;
-        at = decode_value({&type, place + next->offset}, tagCount, at, header.contents, header.extent);
+        const uint8_t* behind = decode_usual(next->type, place + next->offset, at, extent.end);
+        if (!behind) {
+            Header header;
+            if (!read_short_header(at, extent.end, header) ||
+                !schema_.type(next->type).begins_with(header.extent.tag()))
+                break;
+            behind = decode_further(next->type, place + next->offset, at, header);
+        }
+        at = behind;
+        if (can_be_absent(*next) && next->presence >= 0)
+            zeq_set_bit(place, static_cast<unsigned>(next->presence), target.type->fieldWidth);
     }
     if (next == end && at == extent.end && !extent.is(Form::Indefinite) && at != cutEnd_) return at;
     const ValueRef value{type_of(target), place, !behind_pointer(*target.type)};
@@ -227,8 +234,7 @@ const uint8_t* BerDecoder::decode_alternative(const ValueRef& choice, Frame& fra
     }
     zeq_set_uint(world_, choice.place, type->fieldWidth, number);
     const TypeRef chosen = schema_.type(field.type);
-    const uint8_t* const behind =
-        decode_value({&chosen.record(), choice.data()}, start, header.contents, header.extent);
+    const uint8_t* const behind = decode_inner(field.type, choice.data(), start, header);
     if (referenced(field)) zeqNewReferenced(world_, field, ValueRef{chosen, choice.data(), true}.follow());
     return behind;
 }
@@ -303,8 +309,9 @@ const uint8_t* BerDecoder::decode_elements(Target target, const uint8_t* at, Ext
         } else if (kept == limit) {
             at = skip_unknown(at, header);
         } else {
-            const Target place{&element.record(), elements.add().place};
-            at = decode_value(place, tags.size(), at, header.contents, header.extent);
+            uint8_t* const place = elements.add().place;
+            const uint8_t* const behind = decode_usual(slot.type->first, place, at, extent.end);
+            at = behind ? behind : decode_further(slot.type->first, place, at, header);
             ++kept;
         }
     }

@@ -28,23 +28,13 @@ BerDecoder::Octets BerDecoder::shortest_integer(Octets contents, bool isUnsigned
     return contents;
 }
 
-void BerDecoder::decode_any_signed(Target target, Octets contents) {
+void BerDecoder::decode_signed(Target target, Octets contents) {
     const ValueSlot slot = slot_of(target);
     if (contents.empty()) return report(world_, Row::ValueMisencoded);
     contents = shortest_integer(contents, false);
     if (contents.size() > 8) return report(world_, Row::IntegerTooLong, contents.size());
     const int64_t number = static_cast<int64_t>(left_aligned(contents)) >> (64 - 8 * contents.size());
     zeq_set_int(world_, new_value(world_, slot).place, slot.type->fieldWidth, number, Row::IntegerTooLong);
-}
-
-inline void BerDecoder::decode_signed(Target target, Octets contents) {
-    const size_t size = contents.size();
-    if (size - 1 >= 4 || behind_pointer(*target.type) || target.type->fieldWidth != 4)
-        return decode_any_signed(target, contents);
-    const auto number = static_cast<int64_t>(left_aligned(contents));
-    const int64_t firstNineBits = number >> 55;
-    if (size > 1 && (firstNineBits == 0 || firstNineBits == -1)) return decode_any_signed(target, contents);
-    store(target.place, static_cast<int32_t>(number >> (64 - 8 * size)));
 }
 
 void BerDecoder::decode_unsigned(Target target, Octets contents) {
@@ -57,10 +47,6 @@ void BerDecoder::decode_unsigned(Target target, Octets contents) {
     const uint64_t number = left_aligned(contents) >> (64 - 8 * contents.size());
     zeq_set_uint(world_, new_value(world_, slot).place, slot.type->fieldWidth, number,
                  Row::UnsignedIntegerTooLong);
-}
-
-const uint8_t* BerDecoder::decode_integer(Target target, const uint8_t* at, Extent extent) {
-    return decode_simple<&BerDecoder::decode_signed>(target, at, extent);
 }
 
 // ---- BOOLEAN and NULL -------------------------------------------------------------------------------------

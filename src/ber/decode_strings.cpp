@@ -9,7 +9,6 @@
 #include "codec/contained.h"
 #include "codec/contents_octets.h"
 #include "codec/input_reference.h"
-#include "codec/short_text.h"
 #include "codec/string_sink.h"
 #include "core/memory/release.h"
 #include "model/bits.h"
@@ -114,15 +113,7 @@ bool BerDecoder::store_reference(const ValueSlot& slot, uint64_t units, Octets o
     return true;
 }
 
-inline void BerDecoder::decode_octets(Target target, Octets contents) {
-    const TypeRecord& type = *target.type;
-    const bool isPlain = type_of(target).kind() == Kind::OctetsPointer &&
-                         !(behind_pointer(type) || refers_to_input(type) || bounded(type));
-    if (!isPlain || contents.empty()) return decode_limited_octets(target, contents);
-    memcpy(new_octets(world_, type, target.place, contents.size()), contents.data(), contents.size());
-}
-
-void BerDecoder::decode_limited_octets(Target target, Octets contents) {
+void BerDecoder::decode_octets(Target target, Octets contents) {
     const ValueSlot slot = slot_of(target);
     const uint64_t limit = limit_of(slot);
     const bool isTooShort = slot.type.kind() == Kind::OctetsFixed && contents.size() < limit;
@@ -134,27 +125,7 @@ void BerDecoder::decode_limited_octets(Target target, Octets contents) {
     store_octets(slot, contents);
 }
 
-const uint8_t* BerDecoder::decode_octet_string(Target target, const uint8_t* at, Extent extent) {
-    return decode_simple<&BerDecoder::decode_octets>(target, at, extent);
-}
-
-// The texts whose characters a decoder looks at.
-bool is_checked(uint64_t tag) {
-    constexpr uint64_t kChecked = uint64_t{1} << kUtf8String | uint64_t{1} << kUtcTime |
-                                  uint64_t{1} << kGeneralizedTime | uint64_t{1} << kOidIri |
-                                  uint64_t{1} << kRelativeOidIri;
-    return kChecked >> (tag & 63) & 1;
-}
-
-inline void BerDecoder::decode_characters(Target target, Octets contents) {
-    const TypeRecord& type = *target.type;
-    const bool isPlain = type_of(target).kind() == Kind::CharsTerminated && behind_pointer(type) &&
-                         !bounded(type) && !is_checked(type.universalTag);
-    if (!isPlain || holds_nul(contents, inputEnd_)) return decode_checked_characters(target, contents);
-    memcpy(new_text(world_, target.place, contents.size()), contents.data(), contents.size());
-}
-
-void BerDecoder::decode_checked_characters(Target target, Octets contents) {
+void BerDecoder::decode_characters(Target target, Octets contents) {
     const ValueSlot slot = slot_of(target);
     const uint64_t tag = slot.type->universalTag;
     const bool isTerminated = slot.type.traits().storage == Storage::Terminated;
@@ -172,10 +143,6 @@ void BerDecoder::decode_checked_characters(Target target, Octets contents) {
         contents = cut_text(slot.type.record(), contents, limit);
     }
     store_octets(slot, contents);
-}
-
-const uint8_t* BerDecoder::decode_text(Target target, const uint8_t* at, Extent extent) {
-    return decode_simple<&BerDecoder::decode_characters>(target, at, extent);
 }
 
 // The first character of a text that is held in wide ones; length 0: there is none.
@@ -355,8 +322,7 @@ const uint8_t* BerDecoder::decode_segmented(Target target, const uint8_t* at, Ex
         return Octets(octets.data(), octets.size());
     };
     // A character may begin in one segment and end in the next.
-    if (checking_ && type.family() == Family::CharString && is_checked(type->universalTag))
-        check_decoded_text(world_, type, in_one_piece());
+    if (checking_ && type.family() == Family::CharString) check_decoded_text(world_, type, in_one_piece());
 
     const bool isNamed = type.family() == Family::BitString && has_named_bits(type.record());
     const bool isTooLong = total > limit_of(slot, isNamed);

@@ -15,7 +15,7 @@ const uint8_t* BerDecoder::decode_contents(Target target, const uint8_t* at, Ext
     switch (type_of(target).kind()) {
         case Kind::Integer:
         case Kind::Enumerated:
-            return decode_integer(target, at, extent);
+            return decode_simple<&BerDecoder::decode_signed>(target, at, extent);
         case Kind::UnsignedInteger:
         case Kind::UnsignedEnumerated:
             return decode_simple<&BerDecoder::decode_unsigned>(target, at, extent);
@@ -50,12 +50,12 @@ const uint8_t* BerDecoder::decode_contents(Target target, const uint8_t* at, Ext
         case Kind::OctetsPointer:
         case Kind::OctetsInline:
         case Kind::OctetsFixed:
-            return decode_octet_string(target, at, extent);
+            return decode_simple<&BerDecoder::decode_octets>(target, at, extent);
         case Kind::CharsPadded:
         case Kind::CharsInline:
         case Kind::CharsTerminated:
         case Kind::CharsPointer:
-            return decode_text(target, at, extent);
+            return decode_simple<&BerDecoder::decode_characters>(target, at, extent);
         case Kind::BmpString:
         case Kind::UniversalString:
             return decode_simple<&BerDecoder::decode_wide_characters>(target, at, extent);
@@ -101,12 +101,6 @@ const uint8_t* BerDecoder::decode_list(Target target, const uint8_t* at, Extent 
 const uint8_t* BerDecoder::decode_tagged(Target target, size_t tag, const uint8_t* at, Extent extent) {
     const TypeRef type = type_of(target);
     const std::span<const uint16_t> tags = type.tags();
-    Header only;
-    if (tag + 1 == tags.size() && extent.is(Form::Constructed) && read_short_header(at, extent.end, only) &&
-        only.extent.tag() == tags[tag] && only.extent.end == extent.end && extent.end != cutEnd_ &&
-        !is_fixed_open_type(type.kind()))
-        return decode_contents(target, only.contents, only.extent);  // ends where its wrapper does
-
     if (tag >= tags.size() || (is_fixed_open_type(type.kind()) && tag >= wrappers_of(type)))
         return decode_contents(target, at, extent);
     const Header inner = read_wrapped(type, tags[tag], at, extent);

@@ -12,6 +12,7 @@
 #include <string_view>
 
 #include "ber/reader.h"
+#include "ber/type_digest.h"
 #include "codec/decode_call.h"
 #include "codec/string_sink.h"
 #include "codec/text_checks.h"
@@ -56,19 +57,31 @@ private:
     TypeRef find_type();
     const uint8_t* decode_whole(Target target, const uint8_t* start, Header header, bool isTagRead = false);
 
-    // A value whose first identifier, at `start`, has been read. Its type has `tags` of them.
-    const uint8_t* decode_value(Target target, size_t tags, const uint8_t* start, const uint8_t* at,
-                                Extent extent) {
-        position_ = start;
-        return tags > 1 ? decode_tagged(target, 1, at, extent) : decode_contents(target, at, extent);
-    }
+    // A value whose first identifier, at `start`, has been read.
     const uint8_t* decode_value(Target target, const uint8_t* start, const uint8_t* at, Extent extent) {
-        return decode_value(target, type_of(target).tags().size(), start, at, extent);
+        position_ = start;
+        return type_of(target).tags().size() > 1 ? decode_tagged(target, 1, at, extent)
+                                                 : decode_contents(target, at, extent);
     }
     const uint8_t* decode_tagged(Target target, size_t tag, const uint8_t* at, Extent extent);
     Header read_wrapped(const TypeRef& type, uint16_t tag, const uint8_t* at, const Extent& extent);
     const uint8_t* decode_contents(Target target, const uint8_t* at, Extent extent);
     [[gnu::noinline]] const uint8_t* decode_list(Target target, const uint8_t* at, Extent extent);
+
+    // ---- usual values (ber/decode_usual.h)
+
+    // The component or element that begins at `at`. Nothing is stored and NULL returned for one that needs a
+    // second look, for whatever may be wrong, and for a value of another type.
+    const uint8_t* decode_usual(unsigned type, uint8_t* place, const uint8_t* at, const uint8_t* limit);
+    bool store_usual_number(const TypeDigest& digest, uint8_t* place, Octets contents);
+    bool store_usual_string(const TypeDigest& digest, unsigned type, uint8_t* place, Octets contents);
+    // Any other one, whose first identifier has been read. The next of its type may be usual.
+    const uint8_t* decode_further(unsigned type, uint8_t* place, const uint8_t* start, Header header) {
+        digests_.known(schema_, type);
+        return decode_value({schema_.table->types + type, place}, start, header.contents, header.extent);
+    }
+    [[gnu::noinline]] const uint8_t* decode_inner(unsigned type, uint8_t* place, const uint8_t* start,
+                                                  Header header);
 
     // ---- levels
 
@@ -102,13 +115,8 @@ private:
         (this->*Decode)(target, string.contents);
         return string.behind;
     }
-    // Most messages consist of these, so they are one function each.
-    const uint8_t* decode_integer(Target target, const uint8_t* at, Extent extent);
-    const uint8_t* decode_octet_string(Target target, const uint8_t* at, Extent extent);
-    const uint8_t* decode_text(Target target, const uint8_t* at, Extent extent);
 
     void decode_signed(Target target, Octets contents);
-    void decode_any_signed(Target target, Octets contents);
     void decode_unsigned(Target target, Octets contents);
     void decode_boolean(Target target, Octets contents);
     void decode_null(Target target, Octets contents);
@@ -116,9 +124,7 @@ private:
     void decode_time(Target target, Octets contents);
     void decode_real(Target target, Octets contents);
     void decode_octets(Target target, Octets contents);
-    void decode_limited_octets(Target target, Octets contents);
     void decode_characters(Target target, Octets contents);
-    void decode_checked_characters(Target target, Octets contents);
     void decode_wide_characters(Target target, Octets contents);
     void decode_huge(Target target, Octets contents);
     void decode_encoded_oid(Target target, Octets contents);
@@ -137,10 +143,6 @@ private:
 
     // How many units a value may hold; `always`: even when constraints aren't checked.
     uint64_t limit_of(const ValueSlot& slot, bool always = false) const {
-        const TypeRecord& type = slot.type.record();
-        const bool liesInPlace = !slot.ownMemory && slot.type.traits().storage != Storage::Pointer;
-        if (!bounded(type) && !liesInPlace) [[likely]]
-            return kNone;
         return size_limit({slot.type, slot.place, !slot.ownMemory}, checking_ || always);
     }
     void store_octets(const ValueSlot& slot, Octets octets) {
@@ -232,6 +234,7 @@ private:
     const uint8_t* position_;                 // the first identifier of the value being decoded
     const TypeRecord* copiedType_ = nullptr;  // never refers to the input, whatever its flags say
     const bool checking_;                     // constraints
+    TypeDigests digests_;
 };
 
 }  // namespace qorvun

@@ -22,7 +22,7 @@ bool uses_indefinite_lengths(const World& world, uint32_t flags, const TypeRecor
 uint8_t* encode_PDU(World& world, EncodeCall& call, Output& out) {
     const bool indefinite = uses_indefinite_lengths(world, call.flags, call.value.type.record());
     if (indefinite) call.placement = Output::Forwards;
-    return BerEncoder(world, out, indefinite).encode_type(call.value, out.start());
+    return BerEncoder(world, out, indefinite).encode_whole(call.value, out.start());
 }
 
 }  // namespace

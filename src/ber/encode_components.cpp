@@ -11,10 +11,10 @@ namespace {
 class Parts {
 public:
     Parts(World& world, const Output& out, const uint8_t* at)
-        : out_(out), sizes_(world), last_(out.written(at)) {}
+        : out_(out), sizes_(world), last_(out.written_behind(at)) {}
 
     void close(const uint8_t* at) {
-        const uint64_t now = out_.written(at);
+        const uint64_t now = out_.written_behind(at);
         if (now != last_) sizes_.push_back(now - last_);
         last_ = now;
     }
@@ -32,8 +32,29 @@ private:
 
 }  // namespace
 
+[[gnu::always_inline]] inline uint8_t* BerEncoder::encode_further(unsigned type, uint8_t* place,
+                                                                  uint8_t* at) {
+    const TypeDigest& digest = digests_[type];
+    const bool isRecord = digest.form == TypeDigest::Form::Record && !digest.behindPointer;
+    return isRecord ? encode_record(type, place, at) : encode_other(type, place, at);
+}
+
+[[gnu::always_inline]] inline uint8_t* BerEncoder::encode_inner(unsigned type, uint8_t* place, uint8_t* at) {
+    uint8_t* const done = encode_usual(type, place, at);
+    return done ? done : encode_further(type, place, at);
+}
+
+uint8_t* BerEncoder::encode_other(unsigned type, uint8_t* place, uint8_t* at) {
+    const TypeDigest& digest = digests_.known(schema_, type);
+    uint8_t* const value = digest.behindPointer ? load<uint8_t*>(place) : place;
+    if (value && digest.form == TypeDigest::Form::Record) return encode_record(type, value, at);
+    if (value && digest.form == TypeDigest::Form::Array)
+        return encode_array(type, {schema_.type(type), value, !digest.behindPointer}, at);
+    return encode_type({schema_.type(type), place, true}, at);
+}
+
 // Whether nothing of a component is written.
-bool BerEncoder::left_out(const FieldRecord& field, const TypeRecord& parent, uint8_t* place) {
+inline bool BerEncoder::left_out(const FieldRecord& field, const TypeRecord& parent, uint8_t* place) {
     if (removed(field) || !is_sent(schema_, field, place, parent.fieldWidth)) return true;
     const ValueRef component{schema_.type(field.type), place + field.offset, true};
     // X.690 11.5: DEFAULT values are left out.
@@ -46,29 +67,66 @@ template <class Done>
                                                                   uint8_t* place, const FieldRecord* holder,
                                                                   uint8_t* at, Done&& done) {
     const FieldRecord* const fields = schema_.table->fields + type.first;
-    for (uint64_t i = type.count; i-- > 0;) {
-        const FieldRecord& field = fields[i];
+    for (const FieldRecord* next = fields + type.count; next != fields;) {
+        const FieldRecord& field = *--next;
         if (!mandatory_in_root(field) && left_out(field, type, place)) continue;
-        frame.enter(field, static_cast<unsigned>(i + 1));
         uint8_t* const component = place + field.offset;
-        at = &field == holder
-                 ? relay(RelayedExtensions::kept(world_, {schema_.type(field.type), component, true}), at,
-                         done)
-                 : encode_inner(field.type, component, at);
+        if (uint8_t* const start = encode_usual(field.type, component, at)) {
+            at = start;
+        } else {
+            frame.enter(field, static_cast<unsigned>(&field - fields) + 1);
+            at = &field == holder
+                     ? relay(RelayedExtensions::kept(world_, {schema_.type(field.type), component, true}), at,
+                             done)
+                     : encode_further(field.type, component, at);
+        }
         done(at);
     }
+    return at;
+}
+
+// Identifiers and lengths in front of contents that end at the mark `end`.
+[[gnu::always_inline]] inline uint8_t* BerEncoder::begin_constructed(const TypeDigest& type, uint8_t* at,
+                                                                     uint64_t end) {
+    constexpr size_t kLongestHeaders = 20;
+    const uint64_t length = out_.written_behind(at) - end;
+    at = out_.room_before(at, kLongestHeaders);
+    if (length + 2 < kLongLength) return begin_usual(type, at, length);
+    const uint8_t* const contents = at;
+    at = zeq_encode_length(at, length);
+    *--at = type.identifier;
+    if (!type.outerIdentifier) return at;
+    at = zeq_encode_length(at, length + static_cast<uint64_t>(contents - at));
+    *--at = type.outerIdentifier;
     return at;
 }
 
 uint8_t* BerEncoder::encode_record(unsigned type, uint8_t* place, uint8_t* at) {
     const TypeRecord& record = schema_.table->types[type];
     Frame frame(world_, &record);
-    const uint64_t end = out_.written(at);
+    const uint64_t end = out_.written_behind(at);
     at = each_component(frame, record, place, nullptr, at, [](const uint8_t*) {});
-    const uint64_t length = out_.written(at) - end;
-    const TypeDigest& digest = digests_[type];
-    if (length + 2 < kLongLength && out_.has_room_before(at, 4)) return begin_usual(digest, at, length);
-    return begin_all_levels({schema_, &record}, at, length, true);
+    return begin_constructed(digests_[type], at, end);
+}
+
+uint8_t* BerEncoder::encode_array(unsigned type, const ValueRef& list, uint8_t* at) {
+    Frame frame(world_, &list.type.record(), FrameKind::Elements);
+    const uint64_t count = list.count_field(), stride = list.type->count;
+    uint8_t* const first = list.type.traits().storage == Storage::Inline ? list.data() : list.data_pointer();
+    if (count > size_limit(list, checking_)) fail(world_, Row::SizeExceeded, count);
+    if (count && !first) fail(world_, Row::NullPointerInValue);
+    const uint64_t end = out_.written_behind(at);
+    for (uint64_t number = count; number > 0; --number) {
+        frame.number = static_cast<int64_t>(number);
+        at = encode_inner(list.type->first, first + (number - 1) * stride, at);
+    }
+    return begin_constructed(digests_[type], at, end);
+}
+
+uint8_t* BerEncoder::encode_whole(const ValueRef& value, uint8_t* at) {
+    const unsigned type = value.type.index();
+    const bool isRecord = digests_.known(schema_, type).form == TypeDigest::Form::Record;
+    return isRecord ? encode_other(type, value.place, at) : encode_type(value, at);
 }
 
 uint8_t* BerEncoder::encode_components(Frame& frame, const ValueRef& value, uint8_t* at) {

@@ -5,7 +5,6 @@
 #include "ber/encoder.h"
 #include "ber/iso_layout.h"
 #include "codec/contents_octets.h"
-#include "core/plans.h"
 #include "model/names.h"
 #include "qorvun/variables.h"
 #include "values/time/time_checks.h"
@@ -16,18 +15,15 @@ BerEncoder::BerEncoder(World& world, Output& out, bool indefinite)
     : world_(world),
       out_(out),
       schema_(world.schema),
-      digests_(plans_of<TypeDigest>(world)),
       indefinite_(indefinite),
       der_(world.record->encodingRules == ZEQ_DER),
       cer_(world.record->encodingRules == ZEQ_CER),
       canonical_(der_ || cer_),
       checking_(!(world.mode.callFlags & NOCONSTRAIN)),
-      plain_(!indefinite && !world.mode.tracing) {}
-
-uint8_t* BerEncoder::encode_new(unsigned type, uint8_t* place, uint8_t* at) {
-    digests_[type] = digest_of(schema_.type(type));
-    return encode_usual(type, place, at);
-}
+      plain_(!indefinite && !world.mode.tracing),
+      digests_(world, !plain_ ? DigestManner::Nothing
+                      : der_  ? DigestManner::Sorting
+                              : DigestManner::AsStored) {}
 
 uint8_t* BerEncoder::encode_type(const ValueRef& slot, uint8_t* at) {
     Frame frame(world_, &slot.type.record());
@@ -45,9 +41,9 @@ uint8_t* BerEncoder::encode_type(const ValueRef& slot, uint8_t* at) {
         case Family::UsefulTime:
         case Family::IsoTime: {
             if (indefinite_) at = end_levels(type, at, false);
-            const uint64_t end = out_.written(at);
+            const uint64_t end = out_.written_behind(at);
             at = encode_contents(value, at);
-            return begin_levels(type.record(), at, out_.written(at) - end, false);
+            return begin_levels(type.record(), at, out_.written_behind(at) - end, false);
         }
         case Family::OctetString:
         case Family::CharString:
@@ -95,14 +91,14 @@ uint8_t* BerEncoder::begin_all_levels(const TypeRef& type, uint8_t* at, uint64_t
                                       std::optional<int64_t> keptLength) {
     constexpr size_t kLongestHeader = 12;
     const std::span<const uint16_t> tags = own_tags(world_, type);
-    const uint64_t end = out_.written(at) - length;
+    const uint64_t end = out_.written_behind(at) - length;
     at = out_.room_before(at, tags.size() * kLongestHeader);
 
     WorkVec<TraceLevel> levels(world_, world_.mode.tracing ? tags.size() + 1 : 0);
     for (size_t i = tags.size(); i-- > 0;) {
         const bool wraps = i + 1 < tags.size() || constructed;
         const bool indefinite = indefinite_ && wraps;
-        length = out_.written(at) - end;
+        length = out_.written_behind(at) - end;
         auto shown = indefinite ? -1 : static_cast<int64_t>(length);
         if (keptLength && i + 1 == tags.size())
             shown = *keptLength;

@@ -42,18 +42,22 @@ public:
     // The complete encoding of a value: identifiers, lengths, contents.
     uint8_t* encode_type(const ValueRef& slot, uint8_t* at);
 
-private:
-    // The same of a component or element.
-    uint8_t* encode_inner(unsigned type, uint8_t* place, uint8_t* at) {
-        uint8_t* const done = encode_usual(type, place, at);
-        return done ? done : encode_type({schema_.type(type), place, true}, at);
-    }
+    // The same of the value of a call.
+    uint8_t* encode_whole(const ValueRef& value, uint8_t* at);
 
-    // Most values of a message are short numbers and strings, and records of them, of which nothing needs a
-    // second look. Nothing is written and NULL returned for all others, and for whatever may be wrong.
+private:
+    // The same of a component, alternative or element.
+    uint8_t* encode_inner(unsigned type, uint8_t* place, uint8_t* at);
+
+    // Most values of a message are short numbers and strings, of which nothing needs a second look. Nothing
+    // is written and NULL returned for all others, and for whatever may be wrong...
     uint8_t* encode_usual(unsigned type, uint8_t* place, uint8_t* at);
-    uint8_t* encode_new(unsigned type, uint8_t* place, uint8_t* at);
+    // ... which come here, where records and arrays have a short way of their own.
+    uint8_t* encode_further(unsigned type, uint8_t* place, uint8_t* at);
+    [[gnu::noinline]] uint8_t* encode_other(unsigned type, uint8_t* place, uint8_t* at);
     uint8_t* encode_record(unsigned type, uint8_t* place, uint8_t* at);
+    uint8_t* encode_array(unsigned type, const ValueRef& list, uint8_t* at);
+    uint8_t* begin_constructed(const TypeDigest& type, uint8_t* at, uint64_t end);
     uint8_t* encode_terminated(const TypeDigest& type, const uint8_t* text, uint8_t* at);
     uint8_t* encode_utf8(const TypeDigest& type, const uint8_t* text, uint64_t count, uint8_t* at);
 
@@ -86,12 +90,12 @@ private:
     template <class Contents>
     uint8_t* constructed(const TypeRef& type, uint8_t* at, Contents&& contents) {
         if (indefinite_) at = end_levels(type, at, true);
-        const uint64_t end = out_.written(at);
+        const uint64_t end = out_.written_behind(at);
         const unsigned level = level_;
         if (!plain_) level_ += levels_of(type);
         at = contents(at);
         level_ = level;
-        return begin_levels(type.record(), at, out_.written(at) - end, true);
+        return begin_levels(type.record(), at, out_.written_behind(at) - end, true);
     }
 
     // ---- contents
@@ -148,13 +152,13 @@ private:
     World& world_;
     Output& out_;
     const Schema& schema_;
-    TypeDigest* const digests_;
     const bool indefinite_;
     const bool der_;
     const bool cer_;
     const bool canonical_;
-    const bool checking_;             // constraints
-    const bool plain_;                // neither indefinite lengths nor traces: the short way round
+    const bool checking_;  // constraints
+    const bool plain_;     // neither indefinite lengths nor traces: the short way round
+    TypeDigests digests_;
     unsigned level_ = 0;              // of trace lines
     const char* text_ = nullptr;      // of the value whose trace line comes next
     std::optional<TraceLevel> held_;  // and of the stored encoding that it holds
@@ -169,11 +173,12 @@ inline uint8_t* write_signed(uint8_t* at, int64_t number) {
 
 // Identifiers and lengths in front of contents of less than 128 octets, which begin at `at`.
 inline uint8_t* begin_usual(const TypeDigest& type, uint8_t* at, uint64_t length) {
+    const uint8_t identifier = type.identifier, outer = type.outerIdentifier;
     *--at = static_cast<uint8_t>(length);
-    *--at = type.identifier;
-    if (type.outerIdentifier) {
+    *--at = identifier;
+    if (outer) {
         *--at = static_cast<uint8_t>(length + 2);
-        *--at = type.outerIdentifier;
+        *--at = outer;
     }
     return at;
 }
@@ -183,42 +188,31 @@ inline uint8_t* copy_usual(const TypeDigest& type, const uint8_t* octets, uint64
     return begin_usual(type, at - count, count);
 }
 
-inline uint8_t* BerEncoder::encode_usual(unsigned type, uint8_t* place, uint8_t* at) {
+[[gnu::always_inline]] inline uint8_t* BerEncoder::encode_usual(unsigned type, uint8_t* place, uint8_t* at) {
     constexpr size_t kRoom = kUsualLength + 8;  // two identifiers and lengths, and what write_signed() needs
-    if (!plain_ || !out_.has_room_before(at, kRoom)) return nullptr;
+    using Form = TypeDigest::Form;
     const TypeDigest& digest = digests_[type];
+    if (digest.form < Form::Integer || !out_.has_room_before(at, kRoom)) return nullptr;
     if (digest.behindPointer && !(place = load<uint8_t*>(place))) return nullptr;
 
+    if (digest.form == Form::Terminated) return encode_terminated(digest, place, at);
+    if (digest.form >= Form::Octets) {
+        const uint64_t count = zeq_get_uint(place, digest.fieldWidth);
+        const uint8_t* octets = place + digest.dataOffset;
+        if (digest.form == Form::Octets) octets = load<const uint8_t*>(octets);
+        if (count > digest.limit || !octets) return nullptr;
+        return digest.isUtf8 ? encode_utf8(digest, octets, count, at) : copy_usual(digest, octets, count, at);
+    }
+
     uint8_t* start = at;
-    switch (digest.form) {
-        case TypeDigest::Form::Unknown:
-            return encode_new(type, place, at);
-        case TypeDigest::Form::Other:
-            return nullptr;
-        case TypeDigest::Form::Set:
-            if (der_) return nullptr;
-            [[fallthrough]];
-        case TypeDigest::Form::Sequence:
-            return encode_record(type, place, at);
-        case TypeDigest::Form::Integer:
-            start = write_signed(at, zeq_get_int(place, digest.fieldWidth));
-            break;
-        case TypeDigest::Form::Boolean:
-            *--start = *place ? 0xFF : 0;
-            break;
-        case TypeDigest::Form::Null:
-            break;
-        case TypeDigest::Form::Octets:
-        case TypeDigest::Form::OctetsInPlace: {
-            const uint64_t count = zeq_get_uint(place, digest.fieldWidth);
-            const uint8_t* octets = place + digest.dataOffset;
-            if (digest.form == TypeDigest::Form::Octets) octets = load<const uint8_t*>(octets);
-            if (count > digest.limit || !octets) return nullptr;
-            return digest.isUtf8 ? encode_utf8(digest, octets, count, at)
-                                 : copy_usual(digest, octets, count, at);
-        }
-        case TypeDigest::Form::Terminated:
-            return encode_terminated(digest, place, at);
+    if (digest.form == Form::Integer) {
+        start = write_signed(at, zeq_get_int(place, digest.fieldWidth));
+    } else if (digest.form == Form::Unsigned) {
+        const auto number = static_cast<int64_t>(zeq_get_uint(place, digest.fieldWidth));
+        if (number < 0) return nullptr;
+        start = write_signed(at, number);
+    } else if (digest.form == Form::Boolean) {
+        *--start = *place ? 0xFF : 0;
     }
     return begin_usual(digest, start, static_cast<uint64_t>(at - start));
 }

@@ -11,15 +11,36 @@ namespace {
 
 using Form = TypeDigest::Form;
 
-Form form_of(const TypeRef& type) {
+// Tables list the root of a SET in the order of its tags (X.690 10.3), but an untagged component has none.
+bool lies_sorted(const TypeRef& set) {
+    int earlier = -1;
+    for (const FieldRecord& field : set.fields()) {
+        const std::span<const uint16_t> tags = set.schema().type(field.type).tags();
+        if (tags.empty() || tags[0] <= earlier) return false;
+        earlier = tags[0];
+    }
+    return true;
+}
+
+Form form_of(const TypeRef& type, bool sorts) {
     switch (type.kind()) {
         case Kind::Set:
+            if (sorts && !lies_sorted(type)) return Form::Other;
+            [[fallthrough]];
         case Kind::Sequence:
-            if (has_additions(type.record()) || relay_holder(type)) return Form::Other;
-            return type.kind() == Kind::Set ? Form::Set : Form::Sequence;
+            return has_additions(type.record()) || relay_holder(type) ? Form::Other : Form::Record;
+        case Kind::SetOfInline:
+        case Kind::SetOfPointer:
+            return sorts ? Form::Other : Form::Array;
+        case Kind::SequenceOfInline:
+        case Kind::SequenceOfPointer:
+            return Form::Array;
         case Kind::Integer:
         case Kind::Enumerated:
             return Form::Integer;
+        case Kind::UnsignedInteger:
+        case Kind::UnsignedEnumerated:
+            return Form::Unsigned;
         case Kind::Boolean:
             return Form::Boolean;
         case Kind::Null:
@@ -59,17 +80,23 @@ uint64_t limit_of(const TypeRecord& type, Form form) {
     return limit;
 }
 
-}  // namespace
+// Whether the fields that the form reads and writes are such that a digest can tell of them.
+bool has_usual_fields(const TypeRecord& type, Form form) {
+    const bool isCounted = form == Form::Octets || form == Form::OctetsInPlace;
+    if (isCounted && (refers_to_input(type) || type.dataOffset > UINT8_MAX)) return false;
+    return is_field_width(type.fieldWidth) || !(isCounted || form == Form::Integer || form == Form::Unsigned);
+}
 
-TypeDigest digest_of(const TypeRef& type) {
+TypeDigest digest_of(const TypeRef& type, bool sorts) {
     const TypeRecord& record = type.record();
     const std::span<const uint16_t> tags = type.tags();
-    const Form form = form_of(type);
+    const Form form = form_of(type, sorts);
     const bool isText = traits_of(type.kind()).family == Family::CharString;
-    const bool isConstructed = form == Form::Set || form == Form::Sequence;
+    const bool isConstructed = form == Form::Record || form == Form::Array;
     const bool shortTags =
         std::ranges::all_of(tags, [](uint16_t tag) { return tag_number(tag) < kLongForm; });
-    if (tags.empty() || tags.size() > 2 || !shortTags || (isText && follows_rules(record)))
+    if (tags.empty() || tags.size() > 2 || !shortTags || (isText && follows_rules(record)) ||
+        !has_usual_fields(record, form))
         return {.form = Form::Other};
 
     return {.form = form,
@@ -78,8 +105,16 @@ TypeDigest digest_of(const TypeRef& type) {
             .fieldWidth = static_cast<uint8_t>(record.fieldWidth),
             .identifier = short_identifier(tags.back(), isConstructed),
             .outerIdentifier = tags.size() == 2 ? short_identifier(tags[0], true) : uint8_t{0},
-            .dataOffset = record.dataOffset,
-            .limit = static_cast<uint16_t>(limit_of(record, form))};
+            .dataOffset = static_cast<uint8_t>(record.dataOffset),
+            .limit = static_cast<uint8_t>(limit_of(record, form))};
+}
+
+}  // namespace
+
+void TypeDigests::work_out(const Schema& schema, unsigned type) {
+    digests_[type] = manner_ == DigestManner::Nothing
+                         ? TypeDigest{.form = Form::Other}
+                         : digest_of(schema.type(type), manner_ == DigestManner::Sorting);
 }
 
 }  // namespace qorvun

@@ -1,8 +1,8 @@
-// What the encoder must know of a type to write its usual values without a second look. It is worked out when
-// the first value of the type comes, and the world keeps it.
+// What encoder and decoder must know of a type to code its usual values without a second look. It is worked
+// out when the first value of the type comes, and the world keeps it.
 #pragma once
 
-#include "model/type.h"
+#include "core/plans.h"
 
 namespace qorvun {
 
@@ -10,9 +10,10 @@ struct TypeDigest {
     enum class Form : uint8_t {
         Unknown,  // not worked out yet
         Other,    // each value needs a closer look
-        Sequence,
-        Set,
+        Record,   // a SEQUENCE or SET whose components go out as they lie
+        Array,    // the same of elements
         Integer,
+        Unsigned,
         Boolean,
         Null,
         Octets,  // a count and an address
@@ -26,12 +27,38 @@ struct TypeDigest {
     uint8_t fieldWidth = 0;       // of the number, or of the count
     uint8_t identifier = 0;       // the innermost one
     uint8_t outerIdentifier = 0;  // around it; 0: none
-    uint16_t dataOffset = 0;
-    uint16_t limit = 0;  // so many octets or characters are usual; of terminated texts, with the NUL
+    uint8_t dataOffset = 0;
+    uint8_t limit = 0;  // so many octets or characters are usual; of terminated texts, with the NUL
 };
 
-constexpr uint16_t kUsualLength = 100;
+constexpr uint8_t kUsualLength = 100;
 
-TypeDigest digest_of(const TypeRef& type);
+// What a call takes for usual; each manner has digests of its own, so that no value has to ask.
+enum class DigestManner : uint8_t {
+    AsStored,
+    Sorting,  // DER
+    Nothing,  // with trace lines, or indefinite lengths to be written
+};
+
+class TypeDigests {
+public:
+    TypeDigests(World& world, DigestManner manner)
+        : digests_(plans_of<TypeDigest>(world, static_cast<unsigned>(manner))), manner_(manner) {}
+
+    // Perhaps not known yet.
+    const TypeDigest& operator[](unsigned type) const { return digests_[type]; }
+
+    const TypeDigest& known(const Schema& schema, unsigned type) {
+        if (digests_[type].form == TypeDigest::Form::Unknown) [[unlikely]]
+            work_out(schema, type);
+        return digests_[type];
+    }
+
+private:
+    void work_out(const Schema& schema, unsigned type);
+
+    TypeDigest* digests_;
+    DigestManner manner_;
+};
 
 }  // namespace qorvun

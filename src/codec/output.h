@@ -56,6 +56,8 @@ public:
     uint64_t written(const uint8_t* at) const {
         return earlier_ + static_cast<uint64_t>(direction_ == Backwards ? end_ - at : at - begin_);
     }
+    // The same for a writer that knows its run to be a backward one.
+    uint64_t written_behind(const uint8_t* at) const { return earlier_ + static_cast<uint64_t>(end_ - at); }
     // The position of a mark; not while counting.
     uint8_t* at(uint64_t mark) const { return direction_ == Backwards ? end_ - mark : begin_ + mark; }
 

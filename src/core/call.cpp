@@ -46,7 +46,7 @@ public:
         }
         if (outermost) {
             release_loose_pieces(world_, loosePieces_);
-            world_.call = {};
+            start_.forget_records();
             world_.xmlWork = {};
         }
         if (outermost && !plan_.isService) {

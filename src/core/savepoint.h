@@ -30,6 +30,9 @@ public:
     // After a memory fault the path leads through frames that are gone.
     void cut_path() const { world_.call.errorContext = call_.errorContext; }
 
+    // What was gathered since is gone with its work memory.
+    void forget_records() const { world_.call = call_; }
+
     const WorkMark& work() const { return work_; }
 
 private:
