@@ -22,10 +22,18 @@ struct Alphabet {
     uint8_t codes[256];              // by character
     uint8_t characters[256];         // by code
 
-    // Eight characters, of an alphabet that is `inWords`.
-    bool permits_all(uint64_t word) const {
-        constexpr uint64_t kHigh = 0x8080808080808080;
-        return !((word | (word + aboveLast) | ~(word + belowFirst)) & kHigh);
+    // The lowest octets of the word, of an alphabet that is `inWords`.
+    bool permits(uint64_t word, uint64_t count) const {
+        static constexpr uint64_t kHighBits[] = {0,
+                                                 0x80,
+                                                 0x8080,
+                                                 0x808080,
+                                                 0x80808080,
+                                                 0x8080808080,
+                                                 0x808080808080,
+                                                 0x80808080808080,
+                                                 0x8080808080808080};
+        return !((word | (word + aboveLast) | ~(word + belowFirst)) & kHighBits[count]);
     }
 };
 

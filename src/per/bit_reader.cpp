@@ -24,7 +24,7 @@ void BitReader::check_padding(Bit at) const {
         fail(world_, at == lengthEnd_ ? Row::LengthPaddingNotZero : Row::PaddingNotZero);
 }
 
-void BitReader::copy_bits(Bit at, uint8_t* out, uint64_t bits) const {
+void BitReader::copy_many_bits(Bit at, uint8_t* out, uint64_t bits) const {
     const uint8_t* const from = window_.octets + at / 8;
     const uint64_t whole = bits / 8;
     const unsigned shift = at % 8;

@@ -69,7 +69,10 @@ public:
     }
 
     // Bits that are known to be there, from the first bit of `out` on; the rest of the last octet is cleared.
-    void copy_bits(Bit at, uint8_t* out, uint64_t bits) const;
+    void copy_bits(Bit at, uint8_t* out, uint64_t bits) const {
+        if (bits - 1 >= kWordBits) return copy_many_bits(at, out, bits);
+        store_short(out, __builtin_bswap64(peek(at) & ~(UINT64_MAX >> bits)), (bits + 7) / 8);
+    }
 
     // ---- whole numbers
 
@@ -162,6 +165,7 @@ private:
     }
     Read read_long_offset(Bit at, const Range& range) const;
     Read read_long_length(Bit at, uint64_t first) const;
+    void copy_many_bits(Bit at, uint8_t* out, uint64_t bits) const;
     uint64_t read_wide(Bit& at, unsigned bits) const;
     uint64_t read_unsigned_octets(Bit& at, unsigned octets) const;
     unsigned read_number_length(Bit& at, unsigned most);

@@ -5,8 +5,8 @@ namespace qorvun::per {
 // The output doesn't know of an octet that is partly used.
 void BitWriter::make_room(Bit at, uint64_t octets) {
     const uint8_t begun = at % 8 ? *octet_at(at) : 0;
-    rebase(at, out_.room_behind(octet_at(at), octets));
-    *octet_at(at) = begun;
+    rebase(at, out_.room_behind(octet_at(at), octets + kStore));
+    store<uint16_t>(octet_at(at), begun);
 }
 
 Bit BitWriter::count_octets(Bit at, uint64_t octets) {
@@ -25,11 +25,12 @@ Bit BitWriter::put_wide(Bit at, uint64_t value, unsigned bits) {
 // `size` is a multiple of eight.
 Bit BitWriter::put_words(Bit at, const uint8_t* octets, uint64_t size) {
     if (out_.counting()) return count_octets(at, size);
-    if (at + 8 * size >= roomEnd_) make_room(at, size + 8);
+    if (!has_room(at + 8 * size)) make_room(at, size);
     uint8_t* const to = octet_at(at);
     const unsigned used = at % 8;
     if (used == 0) {
         memcpy(to, octets, size);
+        store<uint16_t>(to + size, 0);
     } else {
         uint64_t before = to[0] >> (8 - used);
         for (uint64_t i = 0; i < size; i += 8) {
@@ -37,20 +38,20 @@ Bit BitWriter::put_words(Bit at, const uint8_t* octets, uint64_t size) {
             store(to + i, __builtin_bswap64(before << (64 - used) | word >> used));
             before = word;
         }
-        to[size] = static_cast<uint8_t>(before << (8 - used));
+        store<uint16_t>(to + size, static_cast<uint8_t>(before << (8 - used)));
     }
     return at + 8 * size;
 }
 
-Bit BitWriter::put_bits(Bit at, const uint8_t* octets, uint64_t bits) {
+Bit BitWriter::put_many_bits(Bit at, const uint8_t* octets, uint64_t bits) {
     if (const uint64_t size = bits / 64 * 8) {
         at = put_words(at, octets, size);
         octets += size;
         bits %= 64;
     }
-    uint64_t rest = 0;
-    for (uint64_t i = 0; 8 * i < bits; ++i) rest = rest << 8 | octets[i];
-    return put_wide(at, rest >> -bits % 8, static_cast<unsigned>(bits));
+    if (bits == 0) return at;
+    const uint64_t rest = __builtin_bswap64(load_short(octets, octets_for(bits)));
+    return put_wide(at, rest >> (64 - bits), static_cast<unsigned>(bits));
 }
 
 // ---- whole numbers ----------------------------------------------------------------------------------------
@@ -88,13 +89,13 @@ Bit BitWriter::insert_lengths(Bit start, Bit at) {
     const uint64_t more = fragments + (rest >= 128);
     if (out_.counting()) return count_octets(at, more);
 
-    make_room(at, more + 1);
+    make_room(at, more);
     uint8_t* const contents = octet_at(start);
     const auto move = [contents](uint64_t from, uint64_t size, uint64_t by) {
         memmove(contents + from + by, contents + from, size + 1);
     };
     const auto size_of = [&](uint64_t i) { return next_piece(inFragments - i * kLargestFragment); };
-    move(inFragments, rest, more);
+    move(inFragments, rest + 1, more);  // with the zeros behind it
     for (uint64_t i = fragments; i-- > 1;) move(i * kLargestFragment, size_of(i), i);
 
     Bit length = start - 8;

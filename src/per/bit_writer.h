@@ -1,8 +1,9 @@
 // Writing bits, lengths and whole numbers (X.691 11).
 //
-// A field is one store of eight octets, which keeps the used bits of the first and leaves zeros behind the
-// field. So padding is only stepped over, and a preamble is written as zeros whose bits are set later.
-// Positions count from the start of the encoding: they stay valid when the output moves.
+// A field is one store of eight octets, which keeps the used bits of the first. Behind the field there are
+// zeros up to the end of the next octet. So padding is only stepped over, and a preamble is written as zeros
+// whose bits are set later. Positions count from the start of the encoding: they stay valid when the output
+// moves.
 #pragma once
 
 #include <span>
@@ -16,7 +17,10 @@ namespace qorvun::per {
 // Functions take the position and return the one behind what they wrote.
 class BitWriter {
 public:
-    BitWriter(Output& out, bool aligned) : out_(out), alignMask_(aligned ? 7 : 0) { rebase(0, out.start()); }
+    BitWriter(Output& out, bool aligned) : out_(out), alignMask_(aligned ? 7 : 0) {
+        rebase(0, out.start());
+        if (has_room(0)) *out.start() = 0;
+    }
 
     // The end of the encoding, for the output.
     uint8_t* end_of(Bit at) const { return octet_at(at + 7); }
@@ -25,23 +29,33 @@ public:
 
     // Up to kWordBits; `value` has no others.
     Bit put(Bit at, uint64_t value, unsigned bits) {
-        if (at >= roomEnd_) [[unlikely]]
-            make_room(at, 8);
-        uint8_t* const octet = octet_at(at);
-        const unsigned used = at % 8;
-        store(octet, __builtin_bswap64(value << 1 << (63 - used - bits)) | (*octet & 0xFF00u >> used));
+        if (!has_room(at)) [[unlikely]]
+            make_room(at, 0);
+        return put_in_room(at, value, bits);
+    }
+    // For fields that begin within so many octets.
+    void make_room(Bit at, uint64_t octets);
+    // For fields that begin up to here.
+    bool has_room(Bit at) const { return at < roomEnd_; }
+    Bit put_in_room(Bit at, uint64_t value, unsigned bits) {
+        store_word(at, value << 1 << (63 - at % 8 - bits));
+        return at + bits;
+    }
+    // At the start of an octet, a word of load_short().
+    Bit put_octets_in_room(Bit at, uint64_t word, uint64_t octets) {
+        uint8_t* const first = octet_at(at);
+        store(first, word);
+        first[8] = 0;
+        return at + 8 * octets;
+    }
+    // The first bits of a word whose others are zeros.
+    Bit put_first_in_room(Bit at, uint64_t word, uint64_t bits) {
+        store_word(at, word >> at % 8);
         return at + bits;
     }
     Bit put_zeros(Bit at, uint64_t bits) {
         for (; bits > kWordBits; bits -= kWordBits) at = put(at, 0, kWordBits);
         return put(at, 0, static_cast<unsigned>(bits));
-    }
-    // At the start of an octet.
-    Bit put_word(Bit at, uint64_t word) {
-        if (at >= roomEnd_) [[unlikely]]
-            make_room(at, 8);
-        store(octet_at(at), __builtin_bswap64(word));
-        return at + 64;
     }
     // One that was written as a zero.
     void set_bit(Bit at) {
@@ -52,7 +66,11 @@ public:
     Bit align(Bit at) const { return at + (-at & alignMask_); }
 
     // From the first bit of the octets on.
-    Bit put_bits(Bit at, const uint8_t* octets, uint64_t bits);
+    Bit put_bits(Bit at, const uint8_t* octets, uint64_t bits) {
+        if (bits - 1 >= kWordBits || !has_room(at)) return put_many_bits(at, octets, bits);
+        const uint64_t word = __builtin_bswap64(load_short(octets, (bits + 7) / 8));
+        return put_first_in_room(at, word & ~(UINT64_MAX >> bits), bits);
+    }
 
     // ---- whole numbers
 
@@ -97,7 +115,14 @@ public:
     }
 
 private:
+    static constexpr uint64_t kStore = 9;  // octets that the writing of a field touches
+
     uint8_t* octet_at(Bit at) const { return reinterpret_cast<uint8_t*>(origin_ + at / 8); }
+    void store_word(Bit at, uint64_t word) {
+        uint8_t* const octet = octet_at(at);
+        store(octet, __builtin_bswap64(word) | *octet);
+        octet[8] = 0;
+    }
     void set_octet(Bit at, uint64_t value) {
         uint8_t* const first = octet_at(at);
         const unsigned used = at % 8;
@@ -108,9 +133,9 @@ private:
     void rebase(Bit at, uint8_t* octet) {
         const uint64_t room = out_.room_left(octet);
         origin_ = reinterpret_cast<uintptr_t>(octet) - at / 8;
-        roomEnd_ = room < 8 ? 0 : 8 * (at / 8 + room - 7);
+        roomEnd_ = room < kStore ? 0 : 8 * (at / 8 + room - kStore + 1);
     }
-    void make_room(Bit at, uint64_t octets);
+    Bit put_many_bits(Bit at, const uint8_t* octets, uint64_t bits);
     Bit count_octets(Bit at, uint64_t octets);
     Bit put_wide(Bit at, uint64_t value, unsigned bits);
     Bit put_words(Bit at, const uint8_t* octets, uint64_t size);

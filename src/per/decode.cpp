@@ -23,65 +23,82 @@ void Decoder::decode_PDU() {
 }
 
 Bit Decoder::decode_outermost(const TypeRef& type, void** value, Bit at) {
-    const ValueSlot slot = ValueSlot::outermost(world_, type, value);
-    return decode_value(plans_.of(type), {slot.place, slot.ownMemory}, at);
+    return decode_value(plans_.alone(type), ValueSlot::outermost(world_, type, value).place, at);
+}
+
+uint8_t* Decoder::new_memory(const Plan& plan, uint8_t* place) {
+    return new_value(world_, slot_of(plan, place)).place;
 }
 
 // Every case is a jump: this function needs no registers of its own.
-Bit Decoder::decode_value(const Plan& plan, Target target, Bit at) {
-    position_ = at;
-    switch (plan.form) {
+inline Bit Decoder::decode_form(Form form, const Plan& plan, uint8_t* place, Bit at) {
+    switch (form) {
         case Form::Unknown:
-            return decode_unplanned(plan, target, at);
+            return decode_with_care(plan, place, at);
         case Form::Boolean:
-            return decode_boolean(plan, target, at);
+            return decode_boolean(plan, place, at);
         case Form::Null:
-            return decode_null(plan, target, at);
+            return decode_null(plan, place, at);
         case Form::Integer:
-            return decode_integer(plan, target, at);
+            return decode_integer(plan, place, at);
         case Form::Enumerated:
-            return decode_enumerated(plan, target, at);
+            return decode_enumerated(plan, place, at);
         case Form::Huge:
-            return decode_huge(plan, target, at);
+            return decode_huge(plan, place, at);
         case Form::Real:
-            return decode_real(plan, target, at);
+            return decode_real(plan, place, at);
+        case Form::ShortBits:
+            return decode_short<Form::ShortBits>(plan, place, at);
+        case Form::ShortOctets:
+            return decode_short<Form::ShortOctets>(plan, place, at);
+        case Form::ShortText:
+            return decode_short<Form::ShortText>(plan, place, at);
+        case Form::ShortSeptets:
+            return decode_short<Form::ShortSeptets>(plan, place, at);
+        case Form::ShortListed:
+            return decode_short<Form::ShortListed>(plan, place, at);
         case Form::Bits:
-            return decode_bits(plan, target, at);
         case Form::Octets:
-            return decode_octets(plan, target, at);
+            return decode_string(plan, place, at);
         case Form::Characters:
-            return decode_characters(plan, target, at);
+            return decode_characters(plan, place, at);
         case Form::WideCharacters:
-            return decode_wide_characters(plan, target, at);
+            return decode_wide_characters(plan, place, at);
         case Form::WideUtf8:
-            return decode_wide_utf8(plan, target, at);
+            return decode_wide_utf8(plan, place, at);
         case Form::EncodedOid:
-            return decode_encoded_oid(plan, target, at);
+            return decode_encoded_oid(plan, place, at);
         case Form::Arcs:
-            return decode_arcs(plan, target, at);
+            return decode_arcs(plan, place, at);
         case Form::UsefulTime:
-            return decode_useful_time(plan, target, at);
+            return decode_useful_time(plan, place, at);
         case Form::IsoTime:
-            return decode_iso_time(plan, target, at);
+            return decode_iso_time(plan, place, at);
         case Form::Any:
-            return decode_any(plan, target, at);
+            return decode_any(plan, place, at);
         case Form::OpenType:
-            return decode_open_type(plan, target, at);
+            return decode_open_type(plan, place, at);
         case Form::Contained:
-            return decode_contained(plan, target, at);
+            return decode_contained(plan, place, at);
         case Form::Components:
-            return decode_components(plan, target, at);
+            return decode_components(plan, place, at);
         case Form::Choice:
-            return decode_choice(plan, target, at);
+            return decode_choice(plan, place, at);
         case Form::Elements:
-            return decode_elements(plan, target, at);
+            return decode_elements(plan, place, at);
     }
     __builtin_unreachable();
 }
 
-Bit Decoder::decode_unplanned(const Plan& plan, Target target, Bit at) {
-    plans_.complete(plan);
-    return decode_value(plan, target, at);
+Bit Decoder::decode_value(const Plan& plan, uint8_t* place, Bit at) {
+    position_ = at;
+    return decode_form(plan.way, plan, place, at);
+}
+
+Bit Decoder::decode_with_care(const Plan& plan, uint8_t* place, Bit at) {
+    if (&plan == &kRemoved) fail(world_, Row::RemovedFieldNamed, world_.call.errorContext->number);
+    if (plan.form == Form::Unknown) plans_.complete(plan);
+    return decode_form(plan.form, plan, place, at);
 }
 
 }  // namespace qorvun::per
@@ -91,9 +108,7 @@ using namespace qorvun;
 int zeqPerDecode(ZeqGlobal* record, int* pdunum, DataBuffer* input, void** value, uint32_t flags) {
     static constexpr DecodeRule kRule{
         .walk = [](World& world, DecodeCall& call) { per::Decoder(world, call).decode_PDU(); },
-        .traceTotal =
-            [](World& world, const DecodeCall& call) {
-                per::trace_total(world, 8 * call.consumed - world.padBits);
-            }};
+        .traceTotal = [](World& world,
+                         const DecodeCall& call) { trace_total(world, 8 * call.consumed - world.padBits); }};
     return run_decoder(record, pdunum, input, value, flags, kRule);
 }

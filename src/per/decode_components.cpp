@@ -16,8 +16,8 @@ namespace qorvun::per {
     if (part.presenceMask) parent[part.presenceOctet] |= part.presenceMask;
     if (!decode_small(part.small, place, at)) {
         frame.enter(*part.field, part.number);
-        if (removed(*part.field)) fail(world_, Row::RemovedFieldNamed, part.number);
-        at = decode_value(*part.plan, {place, part.behindPointer}, at);
+
+        at = decode_value(*part.plan, place, at);
     }
     if (part.isReferenced) [[unlikely]]
         zeqNewReferenced(world_, *part.field, ValueRef{world_.type(part.field->type), place, true}.follow());
@@ -40,27 +40,33 @@ uint64_t Decoder::count_set(Bit at, uint64_t bits) const {
     return at;
 }
 
-Bit Decoder::decode_components(const Plan& plan, Target target, Bit at) {
-    Frame frame(world_, plan.type);
+// What few values need before their first component.
+void Decoder::begin_components(const Plan& plan, uint8_t* parent, Bit preamble) {
     const Structure& structure = plan.structure;
     const Run& root = structure.root;
-    const ValueRef value = new_place(plan, target);
-    const NestingLevel nesting(world_, value.type.kind());
-    const RelationScope scope(world_, value.type);
-
-    const bool isExtended = read_extension_bit(plan, at);
-    if (root.preambleBits > kMostFlags) fail(world_, Row::TooManyOptionalFields, root.preambleBits);
-    need(at, root.preambleBits);
     if (trace_)
         trace_.field_count(structure.hasFixedIdentification + root.size() - root.preambleBits +
-                           count_set(at, root.preambleBits));
-    if (structure.hasFixedIdentification) [[unlikely]] {
-        const FieldRecord& identification = value.type.fields()[0];
-        exer_copy_it(world_, default_of(world_.schema, identification), value.place + identification.offset);
+                           count_set(preamble, root.preambleBits));
+    if (structure.hasFixedIdentification) {
+        const FieldRecord& identification = type_of(plan).fields()[0];
+        exer_copy_it(world_, default_of(world_.schema, identification), parent + identification.offset);
     }
-    at = decode_run(root, value.place, frame, at);
-    if (isExtended) at = decode_additions(plan, value.place, frame, at);
-    if (structure.hasDefaults) zeq_setDEFAULT(world_, value);
+}
+
+Bit Decoder::decode_components(const Plan& plan, uint8_t* place, Bit at) {
+    Frame frame(world_, plan.type);
+    const Structure& structure = plan.structure;
+    uint8_t* const parent = own_place(plan, place);
+    const NestingLevel nesting(world_, type_of(plan).kind());
+    const RelationScope scope(world_, type_of(plan));
+
+    const bool isExtended = read_extension_bit(plan, at);
+    need(at, structure.root.preambleBits);
+    if (trace_ || structure.hasFixedIdentification) [[unlikely]]
+        begin_components(plan, parent, at);
+    at = decode_run(structure.root, parent, frame, at);
+    if (isExtended) at = decode_additions(plan, parent, frame, at);
+    if (structure.hasDefaults) zeq_setDEFAULT(world_, {type_of(plan), parent, true});
     return at;
 }
 
@@ -126,9 +132,9 @@ Bit Decoder::keep_additions(const Plan& plan, uint8_t* parent, Frame& frame, Bit
 
 // ---- CHOICE (X.691 23) ------------------------------------------------------------------------------------
 
-Bit Decoder::decode_choice(const Plan& plan, Target target, Bit at) {
+Bit Decoder::decode_choice(const Plan& plan, uint8_t* place, Bit at) {
     Frame frame(world_, plan.type);
-    const ValueRef choice = new_place(plan, target);
+    const ValueRef choice = new_place(plan, place);
     const NestingLevel nesting(world_, Kind::Choice);
     const RelationScope scope(world_, choice.type);
     if (read_extension_bit(plan, at)) return decode_later_alternative(plan, choice, frame, at);
@@ -176,16 +182,16 @@ Bit Decoder::drop_element(const Plan& list, Bit at) {
         trace_.on = world_.mode.tracing = false;
         const Savepoint before(world_);
         auto* const place = static_cast<uint8_t*>(allcWork(world_, list.type->count));
-        at = decode_value(*element.plan, {place, element.behindPointer}, at);
+        at = decode_value(*element.plan, place, at);
         before.rollback();
     }
     if (trace_) trace_.skipped_element();
     return at;
 }
 
-Bit Decoder::decode_elements(const Plan& plan, Target target, Bit at) {
+Bit Decoder::decode_elements(const Plan& plan, uint8_t* place, Bit at) {
     Frame frame(world_, plan.type, FrameKind::Elements);
-    const ValueSlot slot = slot_of(plan, target);
+    const ValueSlot slot = slot_of(plan, place);
     const NestingLevel nesting(world_, slot.type.kind());
     if (slot.type.family() == Family::SetOf && is_canonical(world_))
         fail(world_, Row::CanonicalSetOfNotImplemented);
@@ -200,8 +206,8 @@ Bit Decoder::decode_elements(const Plan& plan, Target target, Bit at) {
     const uint64_t kept = isTruncated ? element_limit(world_, slot, false).kept : kNone;
     const auto check_count = [&](uint64_t count) {
         if (!isExtension && plan.sizes.is_usual(count)) return;
-        check_capacity(plan, target, count, isExtension);
-        if (!isTruncated) check_room(plan, target, count);
+        check_capacity(plan, count, isExtension);
+        if (!isTruncated) check_room(plan, place, count);
     };
     check_count(piece.count);
 
@@ -216,8 +222,8 @@ Bit Decoder::decode_elements(const Plan& plan, Target target, Bit at) {
             frame.number = static_cast<int64_t>(++count);
             if (count > kept) [[unlikely]]
                 at = drop_element(plan, at);
-            else if (uint8_t* const place = sink.add().place; !decode_small(element.small, place, at))
-                at = decode_value(*element.plan, {place, element.behindPointer}, at);
+            else if (uint8_t* const next = sink.add().place; !decode_small(element.small, next, at))
+                at = decode_value(*element.plan, next, at);
             // When one element takes no bits, none does.
             if (at == start && count == first + 1) count_inputless(world_, piece.count);
         }

@@ -9,25 +9,25 @@
 
 namespace qorvun::per {
 
-Bit Decoder::decode_boolean(const Plan& plan, Target target, Bit at) {
+Bit Decoder::decode_boolean(const Plan& plan, uint8_t* place, Bit at) {
     const Frame frame(world_, plan.type);
     const bool value = read_bit(at);
-    *new_place(plan, target).place = value;
+    *own_place(plan, place) = value;
     if (trace_) trace_.value({1, false}, value ? "TRUE" : "FALSE");
     return at;
 }
 
 // Its place may have no size, so nothing is written there.
-Bit Decoder::decode_null(const Plan& plan, Target target, Bit at) {
+Bit Decoder::decode_null(const Plan& plan, uint8_t* place, Bit at) {
     const Frame frame(world_, plan.type);
-    new_place(plan, target);
+    own_place(plan, place);
     if (trace_) trace_.value({0, false}, "NULL");
     return at;
 }
 
 // ---- INTEGER (X.691 13) and ENUMERATED (X.691 14) ---------------------------------------------------------
 
-Bit Decoder::decode_integer(const Plan& plan, Target target, Bit at) {
+Bit Decoder::decode_integer(const Plan& plan, uint8_t* place, Bit at) {
     const Frame frame(world_, plan.type);
     const bool isSigned = type_of(plan).kind() == Kind::Integer;
     const Row outOfRange = isSigned ? Row::ValueRangeSigned : Row::ValueRangeUnsigned;
@@ -43,7 +43,7 @@ Bit Decoder::decode_integer(const Plan& plan, Target target, Bit at) {
         number = plan.lower + offset;
         if (offset > plan.range.span) fail(world_, outOfRange, number);
     }
-    uint8_t* const place = new_place(plan, target).place;
+    place = own_place(plan, place);
     if (isSigned)
         zeq_set_int(world_, place, plan.type->fieldWidth, static_cast<int64_t>(number), Row::IntegerTooLong);
     else
@@ -55,7 +55,7 @@ Bit Decoder::decode_integer(const Plan& plan, Target target, Bit at) {
     return at;
 }
 
-Bit Decoder::decode_enumerated(const Plan& plan, Target target, Bit at) {
+Bit Decoder::decode_enumerated(const Plan& plan, uint8_t* place, Bit at) {
     const Frame frame(world_, plan.type);
     const TypeRef type = type_of(plan);
     const Enumerators enumerators(type);
@@ -69,7 +69,7 @@ Bit Decoder::decode_enumerated(const Plan& plan, Target target, Bit at) {
     const bool isSigned = type.kind() == Kind::Enumerated;
     if (value != (isSigned ? Number{number} : Number{static_cast<uint64_t>(number)}))
         fail(world_, Row::UnsignedIntegerTooLong, index);
-    uint8_t* const place = new_place(plan, target).place;
+    place = own_place(plan, place);
     if (isSigned)
         zeq_set_int(world_, place, type->fieldWidth, number, Row::IntegerTooLong);
     else
@@ -122,7 +122,7 @@ HugeInteger Decoder::read_whole_huge(const Plan& plan, Bit& at, TracedSize& size
     return trim_huge(contents, isUnsigned);
 }
 
-Bit Decoder::decode_huge(const Plan& plan, Target target, Bit at) {
+Bit Decoder::decode_huge(const Plan& plan, uint8_t* place, Bit at) {
     const Frame frame(world_, plan.type);
     const WorkMark scratch = world_.work.mark;
     const HugeBounds bounds = huge_bounds(type_of(plan));
@@ -143,7 +143,7 @@ Bit Decoder::decode_huge(const Plan& plan, Target target, Bit at) {
     const bool isMisplaced = strict_ && plan.hasExtensionBit && isInside &&
                              zeqHugeInExtensionRoot(world_, type_of(plan), number) == isExtension;
     if ((!isInside && !isExtension) || isMisplaced) fail_out_of_range(world_, number, bounds.isUnsigned);
-    std::ranges::copy(number, new_string(world_, slot_of(plan, target), number.size()));
+    std::ranges::copy(number, new_string(world_, slot_of(plan, place), number.size()));
     if (trace_)
         trace_.value(size, trace_octets(world_, number));
     else
@@ -176,10 +176,10 @@ void Decoder::store_decimal(const ValueSlot& slot, Octets contents) {
     wantsNumber ? store_real(world_, slot, number) : store_real_text(world_, slot, text);
 }
 
-Bit Decoder::decode_real(const Plan& plan, Target target, Bit at) {
+Bit Decoder::decode_real(const Plan& plan, uint8_t* place, Bit at) {
     const Frame frame(world_, plan.type);
     if (!zeqPerDecRealFp) fail(world_, Row::RealNotLinked);
-    const ValueSlot slot = slot_of(plan, target);
+    const ValueSlot slot = slot_of(plan, place);
     const Octets contents = read_contents(at);
     const unsigned first = contents.empty() ? 0 : contents[0];
     if (contents.empty()) {
@@ -212,33 +212,33 @@ Decoder::Octets Decoder::read_oid_contents(Bit& at) {
     return join_pieces(at, {size, size, false}, 8);
 }
 
-Bit Decoder::decode_encoded_oid(const Plan& plan, Target target, Bit at) {
+Bit Decoder::decode_encoded_oid(const Plan& plan, uint8_t* place, Bit at) {
     const Frame frame(world_, plan.type);
     const Octets contents = read_oid_contents(at);
-    check_room(plan, target, contents.size(), Row::OidTooLongToStore);
+    check_room(plan, place, contents.size(), Row::OidTooLongToStore);
     if (canonical_) check_subidentifiers(world_, contents);
-    std::ranges::copy(contents, new_string(world_, slot_of(plan, target), contents.size()));
+    std::ranges::copy(contents, new_string(world_, slot_of(plan, place), contents.size()));
     if (trace_) trace_.oid(*plan.type, contents);
     return at;
 }
 
-Bit Decoder::decode_arcs(const Plan& plan, Target target, Bit at) {
+Bit Decoder::decode_arcs(const Plan& plan, uint8_t* place, Bit at) {
     constexpr uint64_t kMostInArray = 40;
     const Frame frame(world_, plan.type);
-    const ValueSlot slot = slot_of(plan, target);
+    const ValueSlot slot = slot_of(plan, place);
     const Octets contents = read_oid_contents(at);
     const uint64_t count = count_arcs(contents);
     if (count == 0 && !contents.empty()) fail(world_, Row::ValueMisencoded);
-    check_room(plan, target, count);
+    check_room(plan, place, count);
     const Storage storage = slot.type.traits().storage;
     if (storage == Storage::Inline && bounded(*plan.type) && count > plan.type->bound)
         fail(world_, Row::SizeViolated, count);
     if (storage != Storage::Linked && count > kMostInArray) fail(world_, Row::TooManyArcs, kMostInArray + 1);
     if (count == 0 && storage != Storage::Inline)
-        new_place(plan, target);
+        own_place(plan, place);
     else
         store_arcs(world_, slot, contents, count, !canonical_);
-    if (trace_) trace_.oid(*plan.type, contents);
+    if (trace_) trace_.arcs(slot.value(), contents.size());
     return at;
 }
 

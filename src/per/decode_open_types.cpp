@@ -41,20 +41,20 @@ Bit Decoder::skipOpenTypeValue(Bit at) {
     return for_each_piece(at, extent, 8, [](Bit, uint64_t, uint64_t) {});
 }
 
-Bit Decoder::decode_any(const Plan& plan, Target target, Bit at) {
+Bit Decoder::decode_any(const Plan& plan, uint8_t* place, Bit at) {
     const Frame frame(world_, plan.type);
     const Extent extent = read_octet_extent(at);
     if (extent.count == 0 && strict_) fail(world_, Row::AnyEmpty);
-    check_room(plan, target, extent.count, Row::SizeTooLong);
-    uint8_t* const encoding = new_string(world_, slot_of(plan, target), extent.count);
+    check_room(plan, place, extent.count, Row::SizeTooLong);
+    uint8_t* const encoding = new_string(world_, slot_of(plan, place), extent.count);
     at = copy_pieces(at, extent, 8, encoding);
     if (trace_) trace_.octets({encoding, extent.count});
     return at;
 }
 
-Bit Decoder::decode_open_type(const Plan& plan, Target target, Bit at) {
+Bit Decoder::decode_open_type(const Plan& plan, uint8_t* place, Bit at) {
     Frame frame(world_, plan.type);
-    const ValueRef value = new_place(plan, target);
+    const ValueRef value = new_place(plan, place);
     if (const int pdunum = open_type_pdu(world_, value)) {
         const TypeRef type = find_pdu(world_, pdunum, true);
         frame.kind = FrameKind::Pdu;
@@ -76,27 +76,26 @@ Bit Decoder::decode_open_type(const Plan& plan, Target target, Bit at) {
     return at;
 }
 
-Bit Decoder::decode_contained(const Plan& plan, Target target, Bit at) {
-    const ValueRef value = new_place(plan, target);
+Bit Decoder::decode_contained(const Plan& plan, uint8_t* place, Bit at) {
+    const ValueRef value = new_place(plan, place);
     const ContainedRef contained(value);
     const ValueRef string = contained.string();
     const Plan& stringPlan = plans_.known(string.type);
-    const Target inValue{string.place, behind_pointer(string.type.record())};
-    if (!decodes_contained(world_, contained) || dropping_) return decode_value(stringPlan, inValue, at);
+    if (!decodes_contained(world_, contained) || dropping_) return decode_value(stringPlan, string.place, at);
 
     const Frame frame(world_, plan.type);
     if (stringPlan.form != Form::Bits && stringPlan.form != Form::Octets) fail(world_, Row::NotImplemented);
     const uint8_t unit = string.type.traits().unit;
     const unsigned unitBits = unit ? 8 : 1;
     const bool isExtension = read_extension_bit(stringPlan, at);
-    const Extent extent = open_string(stringPlan, inValue, isExtension, unitBits, at);
+    const Extent extent = open_string(stringPlan, string.place, isExtension, unitBits, at);
     const Bit start = at;
     const uint8_t* const contents = join_pieces(at, extent, unitBits).data();
     if (trace_)
         for_each_piece(start, extent, unitBits, [&](Bit, uint64_t done, uint64_t count) {
             trace_piece(stringPlan, isExtension, extent, contents + done * unitBits / 8, done, count);
         });
-    zeqDecodeContainedType(world_, value, {contents, extent.count, unit}, trace_ ? trace_.inner_level() : 0);
+    zeqDecodeContainedType(world_, value, {contents, extent.count, unit}, trace_level_of_parts(world_));
     return at;
 }
 

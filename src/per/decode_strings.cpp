@@ -1,4 +1,5 @@
-// Strings of bits, octets and characters: the size is known first, so each is stored and copied once.
+// Strings of bits, octets and characters: the size is known first, so each is stored and copied once. Short
+// ones of the root go straight there; extensions, fragments, traces and errors take the long way.
 #include "codec/limits.h"
 #include "codec/string_sink.h"
 #include "codec/text_checks.h"
@@ -10,18 +11,18 @@ namespace qorvun::per {
 
 // ---- sizes ------------------------------------------------------------------------------------------------
 
-void Decoder::check_room(const Plan& plan, Target target, uint64_t count, Row row) {
-    uint64_t room = size_limit({type_of(plan), target.place, !target.ownMemory}, false);
+void Decoder::check_room(const Plan& plan, uint8_t* place, uint64_t count, Row row) {
+    uint64_t room = size_limit({type_of(plan), place, !plan.hasOwnMemory}, false);
     if (plan.form == Form::EncodedOid) room = std::min(room, plan.type->bound);
     if (count > room) fail(world_, row, count);
 }
 
-void Decoder::check_capacity(const Plan& plan, Target target, uint64_t count, bool isExtension) {
+void Decoder::check_capacity(const Plan& plan, uint64_t count, bool isExtension) {
     const Sizes& sizes = plan.sizes;
     if (count <= sizes.capacity) return;
     const bool mayBeExtension = plan.hasExtensionBit ? isExtension : extensible(*plan.type);
     if (mayBeExtension && sizes.decodesBeyond) return;
-    const bool hasOwnMemory = target.ownMemory || type_of(plan).traits().storage == Storage::Pointer;
+    const bool hasOwnMemory = plan.hasOwnMemory || type_of(plan).traits().storage == Storage::Pointer;
     const bool isUnchecked = world_.mode.callFlags & NOCONSTRAIN && !is_set(world_, kExactSizes);
     if (!(isUnchecked && hasOwnMemory && sizes.exceedsUnchecked)) fail(world_, Row::SizeViolated, count);
 }
@@ -33,13 +34,13 @@ void Decoder::check_root_size(const Plan& plan, uint64_t count, bool isExtension
     if (isShort || isMisplaced) fail(world_, Row::SizeViolated, count);
 }
 
-void Decoder::check_string_size(const Plan& plan, Target target, uint64_t count, bool isExtension) {
-    check_room(plan, target, count);
+void Decoder::check_string_size(const Plan& plan, uint8_t* place, uint64_t count, bool isExtension) {
+    check_room(plan, place, count);
     if (type_of(plan).kind() == Kind::OctetsFixed && count != plan.lower)
         fail(world_, Row::SizeViolated, count);
     // The characters of a UTF8String are counted once they are there.
     if (plan.form != Form::Characters || plan.type->universalTag != kUtf8String)
-        check_capacity(plan, target, count, isExtension);
+        check_capacity(plan, count, isExtension);
     check_root_size(plan, count, isExtension);
 }
 
@@ -63,16 +64,6 @@ Bit Decoder::read_string(const Plan& plan, bool isExtension, Extent extent, uint
     });
 }
 
-Bit Decoder::decode_octets(const Plan& plan, Target target, Bit at) {
-    const Frame frame(world_, plan.type);
-    const bool isExtension = read_extension_bit(plan, at);
-    const Extent extent = open_string(plan, target, isExtension, 8, at);
-    uint8_t* const octets = new_string(world_, slot_of(plan, target), extent.count);
-    if (extent.isFragmented || trace_) return read_string(plan, isExtension, extent, octets, at);
-    copy_bits(at, octets, 8 * extent.count);
-    return at + 8 * extent.count;
-}
-
 // X.691 16.2 and 16.3: zeros at the end are sent only to reach a size that the type allows.
 void Decoder::check_named_bits(const Plan& plan, const uint8_t* bits, uint64_t count) const {
     const Storage storage = type_of(plan).traits().storage;
@@ -85,53 +76,65 @@ void Decoder::check_named_bits(const Plan& plan, const uint8_t* bits, uint64_t c
         fail(world_, Row::ValueMisencoded);
 }
 
-Bit Decoder::decode_bits(const Plan& plan, Target target, Bit at) {
+Bit Decoder::decode_string(const Plan& plan, uint8_t* place, Bit at) {
     const Frame frame(world_, plan.type);
     const bool isExtension = read_extension_bit(plan, at);
-    const Extent extent = open_string(plan, target, isExtension, 1, at);
-    StringSink sink(world_, slot_of(plan, target));
-    uint8_t* const bits = sink.add(extent.count);
-    if (extent.isFragmented || trace_) {
-        at = read_string(plan, isExtension, extent, bits, at);
-    } else {
-        copy_bits(at, bits, extent.count);
-        at += extent.count;
-    }
-    if (canonical_ && plan.sizes.hasNamedBits) check_named_bits(plan, bits, extent.count);
+    const Extent extent = open_string(plan, place, isExtension, plan.form == Form::Bits ? 1 : 8, at);
+    StringSink sink(world_, slot_of(plan, place));
+    uint8_t* const units = sink.add(extent.count);
+    at = read_string(plan, isExtension, extent, units, at);
+    if (canonical_ && plan.sizes.hasNamedBits) check_named_bits(plan, units, extent.count);
     sink.finish();
     return at;
 }
 
 // ---- characters (X.691 30) --------------------------------------------------------------------------------
 
-void Decoder::read_characters(const Alphabet& alphabet, Bit at, uint8_t* out, uint64_t count) const {
-    const unsigned bits = alphabet.bits;
-    for (; count >= 8 && alphabet.inWords; count -= 8, out += 8, at += 8 * bits) {
-        const uint64_t word = bits == 8 ? peek(at) : spread_septets(peek(at) >> 8);
-        if (!alphabet.permits_all(word)) break;  // the loop below tells which one it is
-        store(out, __builtin_bswap64(word));
-    }
-    while (count) {
-        const uint64_t inWord = std::min<uint64_t>(count, kWordBits / 8);
+// One of those from the position on. The way of short strings has no frame of its own.
+void Decoder::refuse_character(const Plan& plan, Bit at) const {
+    std::optional<Frame> frame;
+    if (world_.call.errorContext->type != plan.type) frame.emplace(world_, plan.type);
+    const Alphabet& alphabet = *plan.sizes.alphabet;
+    uint64_t code;
+    do code = read(at, alphabet.bits);
+    while (alphabet.characters[code] != Alphabet::kAbsent);
+    fail(world_, Row::AlphabetViolated, alphabet.byIndex ? '?' : code);
+}
+
+// From one up to kInWord of them.
+template <Form kWay>
+[[gnu::always_inline]] inline void Decoder::read_word(const Plan& plan, Bit at, uint8_t* out,
+                                                      uint64_t count) const {
+    const Alphabet& alphabet = *plan.sizes.alphabet;
+    if constexpr (kWay == Form::ShortListed) {
+        const unsigned bits = alphabet.bits;
         uint64_t word = peek(at);
-        for (const uint8_t* const end = out + inWord; out != end; ++out) {
+        for (uint64_t i = 0; i < count; ++i) {
             word = std::rotl(word, static_cast<int>(bits));
-            const uint64_t code = word & ((1u << bits) - 1);
-            const uint8_t character = alphabet.characters[code];
-            if (character == Alphabet::kAbsent)
-                fail(world_, Row::AlphabetViolated, alphabet.byIndex ? '?' : code);
-            *out = character;
+            const uint8_t character = out[i] = alphabet.characters[word & ((1u << bits) - 1)];
+            if (character == Alphabet::kAbsent) refuse_character(plan, at);
         }
-        at += inWord * bits;
-        count -= inWord;
+    } else {
+        const uint64_t word = kWay == Form::ShortText ? load_short(window_.octets + at / 8, count)
+                                                      : __builtin_bswap64(spread_septets(peek(at) >> 8));
+        if (!alphabet.permits(word, count)) refuse_character(plan, at);
+        store_short(out, word, count);
     }
 }
 
-void Decoder::check_text(const Plan& plan, Target target, Octets text, bool isExtension, bool isFragmented) {
+template <Form kWay>
+void Decoder::read_characters(const Plan& plan, Bit at, uint8_t* out, uint64_t count) const {
+    constexpr uint64_t kFull = kInWord<kWay>;
+    for (; count >= kFull; count -= kFull, out += kFull, at += kFull * unit_bits<kWay>(plan))
+        read_word<kWay>(plan, at, out, kFull);
+    if (count) read_word<kWay>(plan, at, out, count);
+}
+
+void Decoder::check_text(const Plan& plan, Octets text, bool isExtension, bool isFragmented) {
     const TypeRecord& type = *plan.type;
     if (is_time_text(type) && isFragmented && strict_) fail(world_, Row::TimeFragmented);
     if (type.universalTag == kUtf8String && text.size() > plan.sizes.capacity)
-        check_capacity(plan, target, count_characters(text), isExtension);
+        check_capacity(plan, count_characters(text), isExtension);
     if (type_of(plan).kind() == Kind::CharsTerminated && memchr(text.data(), 0, text.size()))
         fail(world_, Row::EmbeddedNull);
     if (world_.mode.callFlags & NOCONSTRAIN && !canonical_) return;
@@ -140,30 +143,36 @@ void Decoder::check_text(const Plan& plan, Target target, Octets text, bool isEx
     if (is_iri(type)) _zeq_check_oid_iri(world_, as_text(text), type.universalTag == kOidIri);
 }
 
-Bit Decoder::decode_characters(const Plan& plan, Target target, Bit at) {
+Bit Decoder::decode_characters(const Plan& plan, uint8_t* place, Bit at) {
     const Frame frame(world_, plan.type);
     const bool isExtension = read_extension_bit(plan, at);
     const Alphabet* const alphabet = plan.sizes.alphabet_for(isExtension);
     const unsigned bits = alphabet ? alphabet->bits : 8;
-    const Extent extent = open_string(plan, target, isExtension, bits, at);
+    const Extent extent = open_string(plan, place, isExtension, bits, at);
     if (bits == 0) count_inputless(world_, extent.count);
-    uint8_t* const text = new_string(world_, slot_of(plan, target), extent.count);
+    uint8_t* const text = new_string(world_, slot_of(plan, place), extent.count);
     at = for_each_piece(at, extent, bits, [&](Bit from, uint64_t done, uint64_t count) {
-        alphabet ? read_characters(*alphabet, from, text + done, count)
-                 : copy_bits(from, text + done, 8 * count);
+        if (!alphabet)
+            copy_bits(from, text + done, 8 * count);
+        else if (const Form way = way_of(*alphabet, from); way == Form::ShortListed)
+            read_characters<Form::ShortListed>(plan, from, text + done, count);
+        else if (way == Form::ShortText)
+            read_characters<Form::ShortText>(plan, from, text + done, count);
+        else
+            read_characters<Form::ShortSeptets>(plan, from, text + done, count);
         if (trace_) trace_piece(plan, isExtension, extent, text + done, done, count);
     });
-    if (plan.sizes.hasRules) check_text(plan, target, {text, extent.count}, isExtension, extent.isFragmented);
+    if (plan.sizes.hasRules) check_text(plan, {text, extent.count}, isExtension, extent.isFragmented);
     return at;
 }
 
-Bit Decoder::decode_wide_characters(const Plan& plan, Target target, Bit at) {
+Bit Decoder::decode_wide_characters(const Plan& plan, uint8_t* place, Bit at) {
     const Frame frame(world_, plan.type);
-    const ValueSlot slot = slot_of(plan, target);
+    const ValueSlot slot = slot_of(plan, place);
     const bool isExtension = read_extension_bit(plan, at);
     const WideAlphabet alphabet(world_, slot.type, isExtension && plan.sizes.plainOutsideRoot);
     const unsigned bits = alphabet.bits(), unit = slot.type.traits().unit;
-    const Extent extent = open_string(plan, target, isExtension, bits, at);
+    const Extent extent = open_string(plan, place, isExtension, bits, at);
     if (bits == 0) count_inputless(world_, extent.count);
     uint8_t* const text = new_string(world_, slot, extent.count);
     return for_each_piece(at, extent, bits, [&](Bit from, uint64_t done, uint64_t count) {
@@ -178,17 +187,63 @@ Bit Decoder::decode_wide_characters(const Plan& plan, Target target, Bit at) {
     });
 }
 
-Bit Decoder::decode_wide_utf8(const Plan& plan, Target target, Bit at) {
+Bit Decoder::decode_wide_utf8(const Plan& plan, uint8_t* place, Bit at) {
     const Frame frame(world_, plan.type);
-    const ValueSlot slot = slot_of(plan, target);
+    const ValueSlot slot = slot_of(plan, place);
     const Extent extent = read_octet_extent(at);
     auto* const room = static_cast<uint8_t*>(work_room(world_, extent.count));
     at = read_string(plan, false, extent, room, at);
     const Octets text(room, extent.count);
     const uint64_t count = count_utf8(world_, text);
-    check_capacity(plan, target, count, false);
+    check_capacity(plan, count, false);
     utf8_to_wide(world_, text, count, new_string(world_, slot, count), slot.type.traits().unit);
     return at;
 }
+
+// ---- short strings of the root ----------------------------------------------------------------------------
+
+uint8_t* Decoder::new_other_string(const Plan& plan, uint8_t* place, uint64_t count) {
+    return new_string(world_, slot_of(plan, place), count);
+}
+
+void Decoder::finish_short(const Plan& plan, uint8_t* place, const uint8_t* units, uint64_t count) {
+    const Frame frame(world_, plan.type);
+    if (plan.form == Form::Characters) return check_text(plan, {units, count}, false, false);
+    if (canonical_ && plan.sizes.hasNamedBits) check_named_bits(plan, units, count);
+    StringSink(world_, slot_of(plan, place)).finish();
+}
+
+template <Form kWay>
+Bit Decoder::decode_short(const Plan& plan, uint8_t* place, Bit at) {
+    const Sizes& sizes = plan.sizes;
+    const unsigned bits = unit_bits<kWay>(plan);
+    uint64_t count;
+    if (!read_short_size(sizes.brief, bits, at, count)) [[unlikely]]
+        return decode_with_care(plan, place, at);
+
+    uint8_t* units;
+    if (sizes.storage == Storage::Terminated && plan.hasOwnMemory)
+        units = new_text(world_, place, count);
+    else if (sizes.storage == Storage::Pointer && !plan.hasOwnMemory)
+        units = new_counted(world_, *plan.type, place, count,
+                            kWay == Form::ShortBits ? octets_for(count) : count);
+    else
+        units = new_other_string(plan, place, count);
+
+    if constexpr (kWay == Form::ShortBits || kWay == Form::ShortOctets)
+        copy_bits(at, units, count * bits);
+    else if (count - 1 < kInWord<kWay>)
+        read_word<kWay>(plan, at, units, count);
+    else
+        read_characters<kWay>(plan, at, units, count);
+    if (sizes.hasRules) finish_short(plan, place, units, count);
+    return at + count * bits;
+}
+
+template Bit Decoder::decode_short<Form::ShortBits>(const Plan&, uint8_t*, Bit);
+template Bit Decoder::decode_short<Form::ShortOctets>(const Plan&, uint8_t*, Bit);
+template Bit Decoder::decode_short<Form::ShortText>(const Plan&, uint8_t*, Bit);
+template Bit Decoder::decode_short<Form::ShortSeptets>(const Plan&, uint8_t*, Bit);
+template Bit Decoder::decode_short<Form::ShortListed>(const Plan&, uint8_t*, Bit);
 
 }  // namespace qorvun::per

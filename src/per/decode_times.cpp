@@ -216,15 +216,15 @@ bool is_strict(const ScannedTime& scanned, TimeType type) {
 
 }  // namespace
 
-Bit Decoder::decode_iso_time(const Plan& plan, Target target, Bit at) {
+Bit Decoder::decode_iso_time(const Plan& plan, uint8_t* place, Bit at) {
     const Frame frame(world_, plan.type);
     call_handler(world_, world_.handlers.perTimeDecodeHandlers,
                  static_cast<unsigned>(time_kinds(*plan.type).whole), world_.record);
     const WorkMark scratch = world_.work.mark;
     WorkText text(world_);
     const Bit end = TimeReader(world_, *this, type_of(plan), text, at).read();
-    check_room(plan, target, text.size());
-    memcpy(new_string(world_, slot_of(plan, target), text.size()), text.c_str(), text.size());
+    check_room(plan, place, text.size());
+    memcpy(new_string(world_, slot_of(plan, place), text.size()), text.c_str(), text.size());
     if (trace_)
         trace_.value({end - at, false}, trace_characters(world_, text.c_str(), text.size()));
     else
@@ -232,7 +232,7 @@ Bit Decoder::decode_iso_time(const Plan& plan, Target target, Bit at) {
     return end;
 }
 
-Bit Decoder::decode_useful_time(const Plan& plan, Target target, Bit at) {
+Bit Decoder::decode_useful_time(const Plan& plan, uint8_t* place, Bit at) {
     const Frame frame(world_, plan.type);
     const bool inOlderForm = is_set_in_basic(world_, kOctetTimesAndIndexes);
     const uint64_t size =
@@ -252,7 +252,7 @@ Bit Decoder::decode_useful_time(const Plan& plan, Target target, Bit at) {
     const TimeStruct time = time_value(scanned);
     if (!(world_.mode.callFlags & NOCONSTRAIN))
         if (const TimeFault fault = range_fault(time, type)) fail(world_, fault.row, fault.value);
-    store(new_place(plan, target).place, time);
+    store(own_place(plan, place), time);
     if (trace_) trace_.value(TracedSize::in_octets(size), trace_characters(world_, room, size));
     return at;
 }

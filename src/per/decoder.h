@@ -25,20 +25,23 @@ public:
 private:
     using Octets = std::span<const uint8_t>;
 
-    // A ValueSlot without its type: two words, which stay in registers.
-    struct Target {
-        uint8_t* place;
-        bool ownMemory;
-    };
     TypeRef type_of(const Plan& plan) const { return {world_.schema, plan.type}; }
-    ValueSlot slot_of(const Plan& plan, Target target) const {
-        return {type_of(plan), target.place, target.ownMemory};
+    ValueSlot slot_of(const Plan& plan, uint8_t* place) const {
+        return {type_of(plan), place, plan.hasOwnMemory};
     }
-    ValueRef new_place(const Plan& plan, Target target) { return new_value(world_, slot_of(plan, target)); }
+    // Of a value of a fixed size: in its parent, or in new memory.
+    uint8_t* own_place(const Plan& plan, uint8_t* place) {
+        return plan.hasOwnMemory ? new_memory(plan, place) : place;
+    }
+    ValueRef new_place(const Plan& plan, uint8_t* place) {
+        return {type_of(plan), own_place(plan, place), !plan.hasOwnMemory};
+    }
+    uint8_t* new_memory(const Plan& plan, uint8_t* place);
 
-    Bit decode_value(const Plan& plan, Target target, Bit at);
+    Bit decode_value(const Plan& plan, uint8_t* place, Bit at);
+    Bit decode_form(Form form, const Plan& plan, uint8_t* place, Bit at);
     Bit decode_outermost(const TypeRef& type, void** value, Bit at);
-    [[gnu::noinline]] Bit decode_unplanned(const Plan& plan, Target target, Bit at);
+    [[gnu::noinline]] Bit decode_with_care(const Plan& plan, uint8_t* place, Bit at);
 
     // False when there is no such field, or its bits are no value of the root.
     bool decode_small(const SmallField& field, uint8_t* place, Bit& at) const {
@@ -55,14 +58,14 @@ private:
 
     // ---- numbers
 
-    Bit decode_boolean(const Plan& plan, Target target, Bit at);
-    Bit decode_null(const Plan& plan, Target target, Bit at);
-    Bit decode_integer(const Plan& plan, Target target, Bit at);
-    Bit decode_enumerated(const Plan& plan, Target target, Bit at);
-    Bit decode_huge(const Plan& plan, Target target, Bit at);
-    Bit decode_real(const Plan& plan, Target target, Bit at);
-    Bit decode_arcs(const Plan& plan, Target target, Bit at);
-    Bit decode_encoded_oid(const Plan& plan, Target target, Bit at);
+    Bit decode_boolean(const Plan& plan, uint8_t* place, Bit at);
+    Bit decode_null(const Plan& plan, uint8_t* place, Bit at);
+    Bit decode_integer(const Plan& plan, uint8_t* place, Bit at);
+    Bit decode_enumerated(const Plan& plan, uint8_t* place, Bit at);
+    Bit decode_huge(const Plan& plan, uint8_t* place, Bit at);
+    Bit decode_real(const Plan& plan, uint8_t* place, Bit at);
+    Bit decode_arcs(const Plan& plan, uint8_t* place, Bit at);
+    Bit decode_encoded_oid(const Plan& plan, uint8_t* place, Bit at);
 
     Octets read_contents(Bit& at) {
         const Extent extent = read_octet_extent(at);
@@ -89,46 +92,69 @@ private:
         lengthEnd_ = at;
         return plan.lower + offset;
     }
+    // False, and nothing is read, when the size is not a short one or something is amiss.
+    bool read_short_size(const ShortSize& field, unsigned unitBits, Bit& at, uint64_t& count) const {
+        const uint64_t word = peek(at);
+        unsigned size = field.size_at(at);
+        count = field.lower + first_bits(word, size);
+        if (field.contentsMask && count) {
+            const unsigned padding = -(at + size) % 8;
+            if (first_bits(word << size, padding)) return false;
+            size += padding;
+        }
+        if (!field.holds(count) || size + count * unitBits > limit_ - at) return false;
+        at += size;
+        return true;
+    }
     // The size of a string, which its type allows and the input has room for.
-    [[gnu::always_inline]] Extent open_string(const Plan& plan, Target target, bool isExtension,
+    [[gnu::always_inline]] Extent open_string(const Plan& plan, uint8_t* place, bool isExtension,
                                               unsigned unitBits, Bit& at) {
         const Extent extent = read_size(plan, isExtension, unitBits, at);
         if (isExtension || !plan.sizes.is_usual(extent.count)) [[unlikely]]
-            check_string_size(plan, target, extent.count, isExtension);
+            check_string_size(plan, place, extent.count, isExtension);
         need(at, extent.first * unitBits);
         return extent;
     }
-    void check_string_size(const Plan& plan, Target target, uint64_t count, bool isExtension);
-    void check_room(const Plan& plan, Target target, uint64_t count, Row row = Row::SizeViolated);
-    void check_capacity(const Plan& plan, Target target, uint64_t count, bool isExtension);
+    void check_string_size(const Plan& plan, uint8_t* place, uint64_t count, bool isExtension);
+    void check_room(const Plan& plan, uint8_t* place, uint64_t count, Row row = Row::SizeViolated);
+    void check_capacity(const Plan& plan, uint64_t count, bool isExtension);
     void check_root_size(const Plan& plan, uint64_t count, bool isExtension);
 
     // ---- strings
 
-    Bit decode_bits(const Plan& plan, Target target, Bit at);
-    Bit decode_octets(const Plan& plan, Target target, Bit at);
-    Bit decode_characters(const Plan& plan, Target target, Bit at);
-    Bit decode_wide_characters(const Plan& plan, Target target, Bit at);
-    Bit decode_wide_utf8(const Plan& plan, Target target, Bit at);
+    template <Form kWay>
+    Bit decode_short(const Plan& plan, uint8_t* place, Bit at);
+    Bit decode_string(const Plan& plan, uint8_t* place, Bit at);
+    Bit decode_characters(const Plan& plan, uint8_t* place, Bit at);
+    Bit decode_wide_characters(const Plan& plan, uint8_t* place, Bit at);
+    Bit decode_wide_utf8(const Plan& plan, uint8_t* place, Bit at);
 
+    [[gnu::noinline]] uint8_t* new_other_string(const Plan& plan, uint8_t* place, uint64_t count);
+    [[gnu::noinline]] void finish_short(const Plan& plan, uint8_t* place, const uint8_t* units,
+                                        uint64_t count);
     Bit read_string(const Plan& plan, bool isExtension, Extent extent, uint8_t* out, Bit at);
-    void read_characters(const Alphabet& alphabet, Bit at, uint8_t* out, uint64_t count) const;
+    template <Form kWay>
+    void read_word(const Plan& plan, Bit at, uint8_t* out, uint64_t count) const;
+    template <Form kWay>
+    [[gnu::noinline]] void read_characters(const Plan& plan, Bit at, uint8_t* out, uint64_t count) const;
+    [[noreturn, gnu::cold]] void refuse_character(const Plan& plan, Bit at) const;
     void check_named_bits(const Plan& plan, const uint8_t* bits, uint64_t count) const;
-    void check_text(const Plan& plan, Target target, Octets text, bool isExtension, bool isFragmented);
+    void check_text(const Plan& plan, Octets text, bool isExtension, bool isFragmented);
     void trace_piece(const Plan& plan, bool isExtension, Extent extent, const uint8_t* piece, uint64_t done,
                      uint64_t count);
 
     // ---- times
 
-    Bit decode_useful_time(const Plan& plan, Target target, Bit at);
-    Bit decode_iso_time(const Plan& plan, Target target, Bit at);
+    Bit decode_useful_time(const Plan& plan, uint8_t* place, Bit at);
+    Bit decode_iso_time(const Plan& plan, uint8_t* place, Bit at);
 
     // ---- components, alternatives, elements
 
-    Bit decode_components(const Plan& plan, Target target, Bit at);
-    Bit decode_choice(const Plan& plan, Target target, Bit at);
-    Bit decode_elements(const Plan& plan, Target target, Bit at);
+    Bit decode_components(const Plan& plan, uint8_t* place, Bit at);
+    Bit decode_choice(const Plan& plan, uint8_t* place, Bit at);
+    Bit decode_elements(const Plan& plan, uint8_t* place, Bit at);
 
+    void begin_components(const Plan& plan, uint8_t* parent, Bit preamble);
     Bit decode_part(const Part& part, uint8_t* parent, Frame& frame, Bit at);
     Bit decode_run(const Run& run, uint8_t* parent, Frame& frame, Bit at);
     Bit decode_additions(const Plan& plan, uint8_t* parent, Frame& frame, Bit at);
@@ -145,9 +171,9 @@ private:
 
     // ---- open types
 
-    Bit decode_any(const Plan& plan, Target target, Bit at);
-    Bit decode_open_type(const Plan& plan, Target target, Bit at);
-    Bit decode_contained(const Plan& plan, Target target, Bit at);
+    Bit decode_any(const Plan& plan, uint8_t* place, Bit at);
+    Bit decode_open_type(const Plan& plan, uint8_t* place, Bit at);
+    Bit decode_contained(const Plan& plan, uint8_t* place, Bit at);
 
     // Calls `decode(at)` for the contents of an open type. `empty`: the message for none, if that is an
     // error.

@@ -13,7 +13,8 @@ Encoder::Encoder(World& world, Output& out)
       aligned_(is_aligned(world)) {}
 
 uint8_t* Encoder::encode_PDU(const ValueRef& value) {
-    const Bit bits = encode_value(plans_.of(value.type), source_of(value), 0);
+    const Bit bits =
+        encode_held(plans_.alone(value.type), behind_pointer(value.type.record()), value.place, 0);
     // X.691 11.1.3: an encoding of no bits is one octet. What contains a value sees to that itself.
     const Bit end = bits == 0 && !world_.mode.nestedCall ? put(0, 0, 8) : bits;
     world_.padBits = static_cast<uint8_t>(8 * octets_for(end) - bits);
@@ -22,72 +23,81 @@ uint8_t* Encoder::encode_PDU(const ValueRef& value) {
 }
 
 // Every case is a jump: this function needs no registers of its own.
-inline Bit Encoder::encode_form(const Plan& plan, Source source, Bit at) {
-    switch (plan.form) {
+inline Bit Encoder::encode_form(Form form, const Plan& plan, uint8_t* place, Bit at) {
+    switch (form) {
         case Form::Unknown:
-            return encode_with_care(plan, source, at);
+            return encode_with_care(plan, place, at);
         case Form::Boolean:
-            return encode_boolean(plan, source, at);
+            return encode_boolean(plan, place, at);
         case Form::Null:
             return encode_null(plan, at);
         case Form::Integer:
-            return encode_integer(plan, source, at);
+            return encode_integer(plan, place, at);
         case Form::Enumerated:
-            return encode_enumerated(plan, source, at);
+            return encode_enumerated(plan, place, at);
         case Form::Huge:
-            return encode_huge(plan, source, at);
+            return encode_huge(plan, place, at);
         case Form::Real:
-            return encode_real(plan, source, at);
+            return encode_real(plan, place, at);
+        case Form::ShortBits:
+            return encode_short<Form::ShortBits>(plan, place, at);
+        case Form::ShortOctets:
+            return encode_short<Form::ShortOctets>(plan, place, at);
+        case Form::ShortText:
+            return encode_short<Form::ShortText>(plan, place, at);
+        case Form::ShortSeptets:
+            return encode_short<Form::ShortSeptets>(plan, place, at);
+        case Form::ShortListed:
+            return encode_short<Form::ShortListed>(plan, place, at);
         case Form::Bits:
-            return encode_bits(plan, source, at);
         case Form::Octets:
-            return encode_octets(plan, source, at);
+            return encode_string(plan, place, at);
         case Form::Characters:
-            return encode_characters(plan, source, at);
+            return encode_characters(plan, place, at);
         case Form::WideCharacters:
-            return encode_wide_characters(plan, source, at);
+            return encode_wide_characters(plan, place, at);
         case Form::WideUtf8:
-            return encode_wide_utf8(plan, source, at);
+            return encode_wide_utf8(plan, place, at);
         case Form::EncodedOid:
-            return encode_encoded_oid(plan, source, at);
+            return encode_encoded_oid(plan, place, at);
         case Form::Arcs:
-            return encode_arcs(plan, source, at);
+            return encode_arcs(plan, place, at);
         case Form::UsefulTime:
-            return encode_useful_time(plan, source, at);
+            return encode_useful_time(plan, place, at);
         case Form::IsoTime:
-            return encode_iso_time(plan, source, at);
+            return encode_iso_time(plan, place, at);
         case Form::Any:
-            return encode_any(plan, source, at);
+            return encode_any(plan, place, at);
         case Form::OpenType:
-            return encode_open_type(plan, source, at);
+            return encode_open_type(plan, place, at);
         case Form::Contained:
-            return encode_contained(plan, source, at);
+            return encode_contained(plan, place, at);
         case Form::Components:
-            return encode_components(plan, source, at);
+            return encode_components(plan, place, at);
         case Form::Choice:
-            return encode_choice(plan, source, at);
+            return encode_choice(plan, place, at);
         case Form::Elements:
-            return encode_elements(plan, source, at);
+            return encode_elements(plan, place, at);
     }
     __builtin_unreachable();
 }
 
-Bit Encoder::encode_value(const Plan& plan, Source source, Bit at) {
-    return source.place && !trace_ ? encode_form(plan, source, at) : encode_with_care(plan, source, at);
+Bit Encoder::encode_value(const Plan& plan, uint8_t* place, Bit at) {
+    return encode_form(plan.way, plan, place, at);
 }
 
-// A value that is the first of its type, isn't there, or is traced. A trace ends with a line for the value
-// that failed, unless that has one already.
-Bit Encoder::encode_with_care(const Plan& plan, Source source, Bit at) {
+// A value that is the first of its type, isn't there, is no usual one, or is traced. A trace ends with a line
+// for the value that failed, unless that has one already.
+Bit Encoder::encode_with_care(const Plan& plan, uint8_t* place, Bit at) {
     const uint64_t lines = trace_.lines;
     try {
         if (plan.form == Form::Unknown) plans_.complete(plan);
-        if (!source.place && plan.form != Form::Null && plan.form != Form::Any) {
+        if (!place && plan.form != Form::Null && plan.form != Form::Any) {
             const Frame frame(world_, plan.type);
             fail(world_,
                  type_of(plan).kind() == Kind::RealText ? Row::InvalidDecimalReal : Row::NullPointerInValue);
         }
-        return encode_form(plan, source, at);
+        return encode_form(plan.form, plan, place, at);
     } catch (const Raised& raised) {
         const bool canPrint = raised.code != ZEQ_INTERNAL_ERROR && raised.row != Row::TracingNotLinked;
         if (trace_ && trace_.lines == lines && canPrint) trace_.failure(plans_.type_of(plan));

@@ -31,7 +31,7 @@ bool Encoder::sends_after_look(const Plan& plan, const Part& part, uint8_t* pare
     uint8_t* const place = parent + part.offset;
     if (encode_small(part.small, place, at)) return at;
     frame.enter(*part.field, part.number);
-    return encode_value(*part.plan, source_in(part, place), at);
+    return encode_held(*part.plan, part.behindPointer, place, at);
 }
 
 // ---- SET and SEQUENCE (X.691 19 and 21) -------------------------------------------------------------------
@@ -50,23 +50,22 @@ bool Encoder::sends_after_look(const Plan& plan, const Part& part, uint8_t* pare
     return at;
 }
 
-Bit Encoder::encode_components(const Plan& plan, Source source, Bit at) {
+void Encoder::trace_field_count(const Plan& plan, uint8_t* parent) {
+    uint64_t count = plan.structure.hasFixedIdentification;
+    for (const Part& part : plan.structure.root) count += !part.inPreamble || sends(plan, part, parent);
+    trace_.field_count(count);
+}
+
+Bit Encoder::encode_components(const Plan& plan, uint8_t* place, Bit at) {
     Frame frame(world_, plan.type);
     const Structure& structure = plan.structure;
     const Run& root = structure.root;
-    if (root.preambleBits > kMostFlags) fail(world_, Row::TooManyOptionalFields, root.preambleBits);
-    if (trace_) {
-        const auto is_sent = [&](const Part& part) {
-            return !part.inPreamble || sends(plan, part, source.place);
-        };
-        trace_.field_count(structure.hasFixedIdentification +
-                           static_cast<uint64_t>(std::ranges::count_if(root, is_sent)));
-    }
+    if (trace_) trace_field_count(plan, place);
     const Bit start = at;
     if (const unsigned flags = plan.hasExtensionBit + root.preambleBits) at = put_zeros(at, flags);
-    at = encode_run(plan, root, source.place, frame, start + plan.hasExtensionBit, at);
+    at = encode_run(plan, root, place, frame, start + plan.hasExtensionBit, at);
     const bool mayBeExtended = plan.hasExtensionBit && (structure.additionCount || structure.holder);
-    return mayBeExtended ? encode_additions(plan, source.place, frame, start, at) : at;
+    return mayBeExtended ? encode_additions(plan, place, frame, start, at) : at;
 }
 
 inline Bit Encoder::encode_addition(const Plan& plan, const Run& addition, uint8_t* parent, Frame& frame,
@@ -81,48 +80,37 @@ inline Bit Encoder::encode_addition(const Plan& plan, const Run& addition, uint8
     return close_open_type(addition.isGroup ? nullptr : addition.first->plan, start, at);
 }
 
-// The map is written when the first addition turns out to be there. It has a bit for each known one, and
-// those that the holder of the unknown ones keeps.
+// The map is written when the first addition turns out to be there.
+inline Bit Encoder::mark_present(AdditionMap& map, uint64_t index, Frame& frame, Bit at) {
+    if (map.missing) fail_missing(world_, frame, Row::MandatoryExtensionAbsent, *map.missing);
+    if (!map.start) {
+        set_bit(map.extensionBit);
+        map.start = put_normally_small_length(at, map.bits);
+        at = put_zeros(map.start, map.bits);
+    }
+    set_bit(map.start + index);
+    return at;
+}
+
 Bit Encoder::encode_additions(const Plan& plan, uint8_t* parent, Frame& frame, Bit extensionBit, Bit at) {
     const Structure& structure = plan.structure;
-    const FieldRecord* const field = structure.holder;
-    const bool relays = field && is_present(*field, parent, plan.type->fieldWidth);
-    const ValueRef holder =
-        relays ? ValueRef{world_.type(field->type), parent + field->offset, true} : ValueRef{};
-    const StringView kept = relays ? kept_map_of(holder) : StringView(nullptr, 0, 0);
-    const uint64_t known = structure.additionCount;
-    if (known > kMostFlags || kept.count > kMostFlags - known)
-        fail(world_, Row::TooManyExtensions, known + kept.count);
+    const bool relays = structure.holder && is_present(*structure.holder, parent, plan.type->fieldWidth);
+    const uint64_t known = structure.additionCount,
+                   unknown = relays ? kept_map_of(holder_in(plan, parent)).count : 0;
+    if (known > kMostFlags || unknown > kMostFlags - known)
+        fail(world_, Row::TooManyExtensions, known + unknown);
 
-    Bit map = 0;
-    const Part* missing = nullptr;
-    const auto mark_present = [&](uint64_t index) {
-        if (missing) fail_missing(world_, frame, Row::MandatoryExtensionAbsent, *missing);
-        if (!map) {
-            set_bit(extensionBit);
-            map = put_normally_small_length(at, known + kept.count);
-            at = put_zeros(map, known + kept.count);
-        }
-        set_bit(map + index);
-    };
+    AdditionMap map{extensionBit, known + unknown};
     for (uint64_t i = 0; i < known; ++i) {
         const Run& addition = structure.additions[i];
-        if (std::ranges::any_of(addition, [&](const Part& part) { return sends(plan, part, parent); })) {
-            mark_present(i);
-            at = encode_addition(plan, addition, parent, frame, at);
-        } else if (!missing) {
-            missing = addition.firstMandatory;
-        }
+        const Part* sent = addition.first;
+        while (sent != addition.last && !sends(plan, *sent, parent)) ++sent;
+        if (sent != addition.last)
+            at = encode_addition(plan, addition, parent, frame, mark_present(map, i, frame, at));
+        else if (!map.missing)
+            map.missing = addition.firstMandatory;
     }
-    if (!relays) return at;
-
-    uint64_t unknown = 0;
-    for (uint64_t i = 0; i < kept.count; ++i)
-        if (kept.octets()[i / 8] << i % 8 & 0x80) {
-            mark_present(known + i);
-            ++unknown;
-        }
-    return put_kept_additions(holder, *field, frame, unknown, at);
+    return relays ? put_kept_additions(plan, parent, frame, map, at) : at;
 }
 
 StringView Encoder::kept_map_of(const ValueRef& holder) {
@@ -132,10 +120,17 @@ StringView Encoder::kept_map_of(const ValueRef& holder) {
     return map;
 }
 
-Bit Encoder::put_kept_additions(const ValueRef& holder, const FieldRecord& field, Frame& frame,
-                                uint64_t count, Bit at) {
+Bit Encoder::put_kept_additions(const Plan& plan, uint8_t* parent, Frame& frame, AdditionMap map, Bit at) {
+    const ValueRef holder = holder_in(plan, parent);
+    const StringView flags = kept_map_of(holder);
+    uint64_t count = 0;
+    for (uint64_t i = 0; i < flags.count; ++i)
+        if (flags.octets()[i / 8] << i % 8 & 0x80) {
+            at = mark_present(map, plan.structure.additionCount + i, frame, at);
+            ++count;
+        }
     const std::span<const DataBuffer> encodings = RelayedExtensions::kept(world_, holder);
-    TracedHolder traced(world_, trace_, frame, field, encodings.size());
+    TracedHolder traced(world_, trace_, frame, *plan.structure.holder, encodings.size());
     if (encodings.size() != count) fail(world_, Row::ValueMisencoded);
     for (const DataBuffer& kept : encodings) {
         if (kept.length && !kept.value) fail(world_, Row::NullPointerInValue);
@@ -148,17 +143,16 @@ Bit Encoder::put_kept_additions(const ValueRef& holder, const FieldRecord& field
 
 // ---- CHOICE (X.691 23) ------------------------------------------------------------------------------------
 
-Bit Encoder::encode_choice(const Plan& plan, Source source, Bit at) {
+Bit Encoder::encode_choice(const Plan& plan, uint8_t* place, Bit at) {
     Frame frame(world_, plan.type);
     const Run& root = plan.structure.root;
-    const uint64_t selector = zeq_get_uint(source.place, plan.type->fieldWidth);
+    const uint64_t selector = zeq_get_uint(place, plan.type->fieldWidth);
     if (trace_) trace_.index(selector - 1);
     if (selector - 1 >= plan.type->count || removed(type_of(plan).fields()[selector - 1]))
         fail(world_, Row::SelectorOutOfRange, selector);
-    if (selector > root.size())
-        return encode_later_alternative(plan, selector, source.place, frame, put(at, 1, 1));
+    if (selector > root.size()) return encode_later_alternative(plan, selector, place, frame, put(at, 1, 1));
     at = put_offset(put_extension_bit(plan, false, at), plan.range, selector - 1);
-    return encode_part(root.first[selector - 1], source.place, frame, at);
+    return encode_part(root.first[selector - 1], place, frame, at);
 }
 
 Bit Encoder::encode_later_alternative(const Plan& plan, uint64_t selector, uint8_t* choice, Frame& frame,
@@ -183,15 +177,15 @@ Bit Encoder::encode_later_alternative(const Plan& plan, uint64_t selector, uint8
 
 // ---- SET OF and SEQUENCE OF (X.691 20 and 22) -------------------------------------------------------------
 
-Bit Encoder::encode_elements(const Plan& plan, Source source, Bit at) {
+Bit Encoder::encode_elements(const Plan& plan, uint8_t* place, Bit at) {
     Frame frame(world_, plan.type, FrameKind::Elements);
-    const ValueRef list = value_of(plan, source);
+    const ValueRef list = value_of(plan, place);
     if (list.type.family() == Family::SetOf && is_canonical(world_))
         fail(world_, Row::CanonicalSetOfNotImplemented);
     const Elements elements(list);
     const uint64_t count = elements.count();
     if (count && elements.in_array() && !elements.array()) fail(world_, Row::NullPointerInValue);
-    const bool isExtension = check_size(plan, source, count);
+    const bool isExtension = check_size(plan, place, count);
     const Part& element = *plan.sizes.element;
     frame.child = element.field;
 
@@ -203,10 +197,10 @@ Bit Encoder::encode_elements(const Plan& plan, Source source, Bit at) {
             trace_.count(piece, !isConstrained || plan.range.span,
                          !isConstrained && count >= kFragment ? ++fragment : Tracer::kWhole);
         for (const uint64_t end = done + piece; done < end; ++next) {
-            uint8_t* const place = (*next).place;
+            uint8_t* const held = (*next).place;
             frame.number = static_cast<int64_t>(++done);
-            if (!encode_small(element.small, place, to))
-                to = encode_value(*element.plan, source_in(element, place), to);
+            if (!encode_small(element.small, held, to))
+                to = encode_held(*element.plan, element.behindPointer, held, to);
         }
         return to;
     });

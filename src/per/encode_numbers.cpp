@@ -5,9 +5,9 @@
 
 namespace qorvun::per {
 
-Bit Encoder::encode_boolean(const Plan& plan, Source source, Bit at) {
+Bit Encoder::encode_boolean(const Plan& plan, uint8_t* place, Bit at) {
     const Frame frame(world_, plan.type);
-    const bool value = *source.place != 0;
+    const bool value = *place != 0;
     if (trace_) trace_.value({1, false}, value ? "TRUE" : "FALSE");
     return put(at, value, 1);
 }
@@ -20,12 +20,12 @@ Bit Encoder::encode_null(const Plan& plan, Bit at) {
 
 // ---- INTEGER (X.691 13) and ENUMERATED (X.691 14) ---------------------------------------------------------
 
-Bit Encoder::encode_integer(const Plan& plan, Source source, Bit at) {
+Bit Encoder::encode_integer(const Plan& plan, uint8_t* place, Bit at) {
     const Frame frame(world_, plan.type);
     const bool isSigned = type_of(plan).kind() == Kind::Integer;
     const unsigned width = plan.type->fieldWidth;
-    const uint64_t number = isSigned ? static_cast<uint64_t>(zeq_get_int(source.place, width))
-                                     : zeq_get_uint(source.place, width);
+    const uint64_t number =
+        isSigned ? static_cast<uint64_t>(zeq_get_int(place, width)) : zeq_get_uint(place, width);
     const uint64_t offset = number - plan.lower;
     const bool isExtension =
         offset > plan.range.span || (!plan.rootIsRange && in_root(world_, plan, number) == false);
@@ -40,9 +40,9 @@ Bit Encoder::encode_integer(const Plan& plan, Source source, Bit at) {
     return put_number(at, number, unconstrained_octets(number, isSigned));
 }
 
-Bit Encoder::encode_enumerated(const Plan& plan, Source source, Bit at) {
+Bit Encoder::encode_enumerated(const Plan& plan, uint8_t* place, Bit at) {
     const Frame frame(world_, plan.type);
-    const ValueRef value = value_of(plan, source);
+    const ValueRef value = value_of(plan, place);
     const Enumerators enumerators(value.type);
     const int64_t number = enumerated_value(value);
     if (const std::optional<unsigned> index = enumerators.root().index_of(number)) {
@@ -78,10 +78,10 @@ Bit Encoder::put_huge_offset(const Plan& plan, HugeInteger offset, Bit at, Trace
     return put_bits(put(at, offset[0], first), offset.data() + 1, rest);
 }
 
-Bit Encoder::encode_huge(const Plan& plan, Source source, Bit at) {
+Bit Encoder::encode_huge(const Plan& plan, uint8_t* place, Bit at) {
     const Frame frame(world_, plan.type);
     const WorkMark scratch = world_.work.mark;
-    const StringView stored = contents_of(plan, source);
+    const StringView stored = contents_of(plan, place);
     const HugeBounds bounds = huge_bounds(type_of(plan));
     const HugeInteger number = huge_contents(world_, *plan.type, {stored.octets(), stored.count});
     const bool isExtension =
@@ -109,40 +109,40 @@ Bit Encoder::encode_huge(const Plan& plan, Source source, Bit at) {
 
 // ---- REAL (X.691 15) --------------------------------------------------------------------------------------
 
-Bit Encoder::encode_real(const Plan& plan, Source source, Bit at) {
+Bit Encoder::encode_real(const Plan& plan, uint8_t* place, Bit at) {
     const Frame frame(world_, plan.type);
     if (!zeqPerEncRealFp) fail(world_, Row::RealNotLinked);
     uint8_t room[kLongestBinaryReal];
     const DecimalText style =
         is_set(world_, kStoredDecimalText) ? DecimalText::Stored : DecimalText::Canonical;
-    const Octets contents = real_contents(world_, value_of(plan, source), style, room);
+    const Octets contents = real_contents(world_, value_of(plan, place), style, room);
     if (trace_) trace_.real(contents, false);
     return put_contents(contents, at);
 }
 
 // ---- OBJECT IDENTIFIER and RELATIVE-OID (X.691 24 and 25) -------------------------------------------------
 
-Bit Encoder::encode_encoded_oid(const Plan& plan, Source source, Bit at) {
+Bit Encoder::encode_encoded_oid(const Plan& plan, uint8_t* place, Bit at) {
     const Frame frame(world_, plan.type);
-    const StringView stored = contents_of(plan, source);
+    const StringView stored = contents_of(plan, place);
     if (stored.count > plan.type->bound) fail(world_, Row::OidTooLongToStore, stored.count);
-    check_room(plan, source, stored.count, Row::OidTooLongToStore);
+    check_room(plan, place, stored.count, Row::OidTooLongToStore);
     const Octets contents(stored.octets(), stored.count);
     if (world_.mode.callFlags & kCanonicalChecks) check_subidentifiers(world_, contents);
     if (trace_) trace_.oid(*plan.type, contents);
     return put_contents(contents, at);
 }
 
-Bit Encoder::encode_arcs(const Plan& plan, Source source, Bit at) {
+Bit Encoder::encode_arcs(const Plan& plan, uint8_t* place, Bit at) {
     const Frame frame(world_, plan.type);
-    const Arcs arcs(value_of(plan, source));
+    const Arcs arcs(value_of(plan, place));
     const uint64_t count = arcs.count();
     if (bounded(*plan.type) && count > plan.type->bound) fail(world_, Row::SizeViolated, count);
-    check_room(plan, source, count);
+    check_room(plan, place, count);
     const size_t size = checked_size_of_arcs(world_, arcs);
     auto* const contents = static_cast<uint8_t*>(work_room(world_, size));
     write_arcs(arcs, contents);
-    if (trace_) trace_.oid(*plan.type, {contents, size});
+    if (trace_) trace_.arcs(value_of(plan, place), size);
     return put_contents({contents, size}, at);
 }
 

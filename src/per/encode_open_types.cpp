@@ -18,12 +18,12 @@ Bit Encoder::put_encoding(Octets encoding, Bit at) {
     return put_contents(encoding, at);
 }
 
-Bit Encoder::encode_any(const Plan& plan, Source source, Bit at) {
+Bit Encoder::encode_any(const Plan& plan, uint8_t* place, Bit at) {
     const Frame frame(world_, plan.type);
-    if (!source.place) return put_encoding({}, at);
-    const StringView encoding = contents_of(plan, source);
+    if (!place) return put_encoding({}, at);
+    const StringView encoding = contents_of(plan, place);
     if (encoding.count == 0) fail(world_, Row::AnyEmpty);
-    check_room(plan, source, encoding.count, Row::SizeTooLong);
+    check_room(plan, place, encoding.count, Row::SizeTooLong);
     return put_encoding({encoding.octets(), encoding.count}, at);
 }
 
@@ -38,31 +38,31 @@ TypeRef Encoder::decoded_type(const OpenTypeRef& open) {
 }
 
 // In messages and traces, a decoded value stands in place of its open type.
-Bit Encoder::encode_open_type(const Plan& plan, Source source, Bit at) {
-    const OpenTypeRef open(value_of(plan, source));
+Bit Encoder::encode_open_type(const Plan& plan, uint8_t* place, Bit at) {
+    const OpenTypeRef open(value_of(plan, place));
     TypeRef type;
     {
         const Frame frame(world_, plan.type);
         if (open.length()) return put_encoding({open.encoding(), open.length()}, at);
         type = decoded_type(open);
     }
-    const Plan& held = plans_.of(type);
+    const Plan& held = plans_.alone(type);
     const Bit start = begin_open_type(at);
-    return close_open_type(&held, start, encode_value(held, source_of({type, open.decoded()}), start));
+    return close_open_type(&held, start,
+                           encode_held(held, behind_pointer(type.record()), open.decoded(), start));
 }
 
-Bit Encoder::encode_contained(const Plan& plan, Source source, Bit at) {
+Bit Encoder::encode_contained(const Plan& plan, uint8_t* place, Bit at) {
     const Frame frame(world_, plan.type);
-    const ValueRef value = value_of(plan, source);
+    const ValueRef value = value_of(plan, place);
     const ContainedRef contained(value);
     const Plan& stringPlan = plans_.known(contained.string().type);
     const bool isBits = stringPlan.form == Form::Bits;
     if (!isBits && stringPlan.form != Form::Octets) fail(world_, Row::NotImplemented);
-    const Source string{contained.string().place, true};
+    uint8_t* const string = contained.string().place;
 
     if (encodes_contained(contained)) {
-        const auto [octets, unusedBits] =
-            zeqEncodeContainedType(world_, value, trace_ ? trace_.inner_level() : 0);
+        const auto [octets, unusedBits] = zeqEncodeContainedType(world_, value, trace_level_of_parts(world_));
         const uint64_t count = isBits ? 8 * octets.size() - unusedBits : octets.size();
         return put_string(stringPlan, check_size(stringPlan, string, count), octets.data(), count, at);
     }

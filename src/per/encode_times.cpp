@@ -296,11 +296,11 @@ private:
 
 }  // namespace
 
-Bit Encoder::encode_iso_time(const Plan& plan, Source source, Bit at) {
+Bit Encoder::encode_iso_time(const Plan& plan, uint8_t* place, Bit at) {
     const Frame frame(world_, plan.type);
     call_handler(world_, world_.handlers.perTimeEncodeHandlers,
                  static_cast<unsigned>(time_kinds(*plan.type).whole), world_.record);
-    const StringView stored = contents_of(plan, source);
+    const StringView stored = contents_of(plan, place);
     const std::string_view text = as_text({stored.octets(), stored.count});
     const Bit end = TimeWriter(world_, *this, type_of(plan), text, at).write();
     if (trace_) trace_.value({end - at, false}, trace_characters(world_, text.data(), text.size()));
@@ -308,7 +308,7 @@ Bit Encoder::encode_iso_time(const Plan& plan, Source source, Bit at) {
 }
 
 // X.691 10.6.5: as a VisibleString in the canonical form of X.690 11.7 and 11.8.
-Bit Encoder::encode_useful_time(const Plan& plan, Source source, Bit at) {
+Bit Encoder::encode_useful_time(const Plan& plan, uint8_t* place, Bit at) {
     const Frame frame(world_, plan.type);
     const bool isUtc = type_of(plan).kind() == Kind::UtcTime;
     const TimeStyle style{
@@ -316,7 +316,7 @@ Bit Encoder::encode_useful_time(const Plan& plan, Source source, Bit at) {
         .dropsZeroSeconds = is_set_in_basic(world_, isUtc ? kNoZeroSecondsUtc : kNoZeroSecondsGeneralized)};
     char room[kLongestTime];
     const std::string_view text = useful_time_text(
-        world_, load<TimeStruct>(source.place), isUtc ? TimeType::Utc : TimeType::Generalized, style, room);
+        world_, load<TimeStruct>(place), isUtc ? TimeType::Utc : TimeType::Generalized, style, room);
 
     const bool inOlderForm = is_set_in_basic(world_, kOctetTimesAndIndexes);
     const unsigned bits = aligned_ || inOlderForm ? 8 : 7;

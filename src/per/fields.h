@@ -5,6 +5,8 @@
 #include <bit>
 #include <cstdint>
 
+#include "model/fields.h"
+
 namespace qorvun::per {
 
 // A position: the bits from the start of the encoding. It is passed in and returned, so it stays in a
@@ -40,6 +42,21 @@ constexpr unsigned signed_octets(int64_t number) {
 constexpr unsigned unconstrained_octets(uint64_t number, bool isSigned) {
     return isSigned ? signed_octets(static_cast<int64_t>(number))
                     : static_cast<unsigned>(std::bit_width(number)) / 8 + 1;
+}
+
+// One to eight octets as a word whose lowest octet is the first one, and back; no other octet is touched.
+inline uint64_t load_short(const uint8_t* from, uint64_t size) {
+    if (size >= 4) return load<uint32_t>(from) | uint64_t{load<uint32_t>(from + size - 4)} << 8 * (size - 4);
+    return size == 1 ? *from : load<uint16_t>(from) | uint64_t{from[size - 1]} << 8 * (size - 1);
+}
+inline void store_short(uint8_t* to, uint64_t word, uint64_t size) {
+    if (size >= 4) {
+        store(to, static_cast<uint32_t>(word));
+        store(to + size - 4, static_cast<uint32_t>(word >> 8 * (size - 4)));
+    } else {
+        if (size > 1) store(to, static_cast<uint16_t>(word));
+        to[size - 1] = static_cast<uint8_t>(word >> 8 * (size - 1));
+    }
 }
 
 // How the offset of a constrained whole number from its lower bound travels (X.691 11.5.6 and 11.5.7).

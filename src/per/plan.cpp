@@ -56,7 +56,8 @@ public:
 
     Plan plan_of(const TypeRef& type) const {
         Plan plan{};
-        plan.form = form_of(type);
+        plan.form = plan.way = form_of(type);
+        plan.hasOwnMemory = behind_pointer(type.record());
         plan.type = &type.record();
         plan.hasExtensionBit = extensible(type.record());
         switch (plan.form) {
@@ -87,6 +88,7 @@ public:
             default:
                 break;
         }
+        if (plans_.are_traced()) plan.way = Form::Unknown;
         return plan;
     }
 
@@ -127,7 +129,7 @@ private:
     SmallField small_field_of(const TypeRef& type) const {
         const Form form = form_of(type);
         if (behind_pointer(type.record()) || plans_.are_traced()) return {};
-        if (form == Form::Boolean) return {0, 1, 1, 0, 1, 0};
+        if (form == Form::Boolean) return {{1, 0}, 1, 1, 0};
         if ((form != Form::Integer && form != Form::Enumerated) || !is_field_width(type->fieldWidth))
             return {};
 
@@ -141,12 +143,8 @@ private:
         } else if (plan.bounds != Bounds::Both || !plan.rootIsRange) {
             return {};
         }
-        return {lower,
-                static_cast<uint32_t>(plan.range.span),
-                static_cast<uint8_t>(type->fieldWidth),
-                plan.hasExtensionBit,
-                plan.range.bits,
-                plan.range.alignMask};
+        return {ShortField::of(plan.hasExtensionBit, plan.range), static_cast<uint8_t>(type->fieldWidth),
+                static_cast<uint32_t>(plan.range.span), lower};
     }
 
     // Each value is one more than the last, and fits the field.
@@ -206,6 +204,32 @@ private:
             const Part element = part_of(type.element(), name);
             sizes.element = lasting_copy(world_, &element, 1).data();
         }
+        sizes.storage = type.traits().storage;
+        sizes.brief = short_size_of(plan);
+        if (sizes.brief.count) plan.way = short_way_of(plan);
+    }
+
+    static Form short_way_of(const Plan& plan) {
+        if (plan.form == Form::Bits) return Form::ShortBits;
+        if (plan.form == Form::Octets) return Form::ShortOctets;
+        if (plan.form != Form::Characters || is_time_text(*plan.type)) return plan.form;
+        const Alphabet* const alphabet = plan.sizes.alphabet;
+        if (!alphabet) return Form::ShortOctets;
+        if (alphabet->bits == 0) return plan.form;
+        const bool beginsOctet = !plan.sizes.isConstrained || plan.sizes.alignsContents;
+        return way_of(*alphabet, beginsOctet ? 0 : 1);
+    }
+
+    ShortSize short_size_of(const Plan& plan) const {
+        const Sizes& sizes = plan.sizes;
+        const uint64_t most =
+            sizes.isConstrained ? sizes.usualMost : std::min<uint64_t>(sizes.usualMost, 127);
+        if (most < sizes.usualLeast) return {};
+        const Range range = sizes.isConstrained ? plan.range : Range::of(255, aligned_);
+        const auto least = static_cast<uint32_t>(sizes.usualLeast);
+        return {ShortField::of(plan.hasExtensionBit, range),
+                static_cast<uint8_t>(aligned_ && sizes.isConstrained && sizes.alignsContents ? 7 : 0),
+                sizes.isConstrained ? least : 0, least, static_cast<uint32_t>(most - least + 1)};
     }
 
     // What may go beyond the type's bound depends on whether the stored form has room for it.
@@ -231,6 +255,7 @@ private:
 
     void plan_named_bits(Plan& plan, const TypeRef& type) const {
         plan.sizes.hasNamedBits = type->first && world_.schema.slot(type->first).number & 0xFFFF;
+        plan.sizes.hasRules = plan.sizes.hasNamedBits || type.kind() == Kind::BitsInInteger;
         if (!plan.sizes.hasNamedBits) return;
         WorkVec<SizeRange> ranges(world_);
         if (plan.bounds != Bounds::None)
@@ -276,7 +301,10 @@ private:
         part.number = static_cast<uint16_t>(i + 1);
         part.isReferenced = referenced(field);
         part.needsLook = has_default(field) || removed(field);
-        if (removed(field)) part.small = {};
+        if (removed(field)) {
+            part.plan = &kRemoved;
+            part.small = {};
+        }
         if (parent.kind() == Kind::Choice) {
             part.offset = parent->dataOffset;
             return part;
@@ -316,6 +344,8 @@ private:
         for (unsigned i = structure.hasFixedIdentification; i < fields.size(); ++i)
             if (!extension_addition(fields[i])) gathered.push_back(member_of(type, i));
         const size_t inRoot = gathered.size();
+        if (const uint64_t flags = run_of({gathered.data(), inRoot}).preambleBits; flags > kMostFlags)
+            fail(world_, Row::TooManyOptionalFields, flags);
         for (unsigned i = 0; i < fields.size(); ++i)
             if (extension_addition(fields[i]) && &fields[i] != structure.holder)
                 gathered.push_back(member_of(type, i));
@@ -353,7 +383,7 @@ private:
     const bool aligned_;
 };
 
-// A trace needs a line for every value, so its plans have no small fields.
+// A trace needs a line for every value, so its plans have no short ways.
 unsigned variant_of(const World& world) {
     constexpr uint64_t kShaping =
         kEverySizeVisible | kExclusionsVisible | kPlainOutsideRoot | kTimeTextsAsOctets;
@@ -365,6 +395,12 @@ unsigned variant_of(const World& world) {
 
 Plans::Plans(World& world)
     : world_(world), plans_(plans_of<Plan>(world, variant_of(world))), traced_(world.mode.tracing) {}
+
+const Plan& Plans::make_alone(const TypeRef& type) const {
+    Plan plan = known(type);
+    plan.hasOwnMemory = true;
+    return *(plans_[type.index()].alone = lasting_copy(world_, &plan, 1).data());
+}
 
 void Plans::complete(const Plan& plan) const {
     const auto index = static_cast<unsigned>(&plan - plans_);

@@ -35,23 +35,39 @@ enum class Form : uint8_t {
     Components,
     Choice,
     Elements,
+
+    // The ways of strings that are usually short.
+    ShortBits,
+    ShortOctets,   // also characters without an alphabet
+    ShortText,     // one run of characters in octets of the encoding...
+    ShortSeptets,  // ... or in 7 bits
+    ShortListed,   // any other alphabet
 };
 
 constexpr uint64_t kMostFlags = 800;  // of a preamble or a map of additions
 
 struct Plan;
 
-// A BOOLEAN, INTEGER or ENUMERATED that lies in its parent and travels as one short field: an offset, with
-// nothing but zeros in front. Its parent codes it in passing, and leaves any other bits to its plan.
-struct SmallField {
-    int64_t lower;
-    uint32_t span;
-    uint8_t width;  // of the stored number; 0: the value is no such field
-    uint8_t extensionBit;
-    uint8_t bits;
+// An extension bit, padding and a number, taken as one field. In the root all but the number is zeros, so one
+// comparison tells that the field is the usual one.
+struct ShortField {
+    uint8_t bits;  // without padding
     uint8_t alignMask;
 
-    unsigned size_at(Bit at) const { return extensionBit + (-(at + extensionBit) & alignMask) + bits; }
+    static ShortField of(bool hasExtensionBit, const Range& range) {
+        return {static_cast<uint8_t>(hasExtensionBit + range.bits), range.alignMask};
+    }
+    // A number that begins with an octet ends with one.
+    unsigned size_at(Bit at) const { return bits + (-(at + bits) & alignMask); }
+};
+
+// A BOOLEAN, INTEGER or ENUMERATED that lies in its parent and travels as such a field. The parent codes it
+// in passing, and leaves any other value or bits to its plan.
+struct SmallField : ShortField {
+    uint8_t width;  // of the stored number; 0: the value is no such field
+    uint32_t span;
+    int64_t lower;
+
     // The range fits the width, so the difference in that width serves numbers with and without a sign.
     uint64_t offset_of(const uint8_t* place) const {
         const auto least = static_cast<uint64_t>(lower);
@@ -100,18 +116,30 @@ struct Structure {
     bool hasFixedIdentification;  // the first component of EMBEDDED PDV or CHARACTER STRING doesn't travel
 };
 
+// The sizes of a string that travel as such a field and need no check. All others take the long way.
+struct ShortSize : ShortField {
+    uint8_t contentsMask;  // 7: contents begin with an octet
+    uint32_t lower;        // the size that the number 0 stands for
+    uint32_t least;
+    uint32_t count;
+
+    bool holds(uint64_t size) const { return size - least < count; }
+};
+
 // Strings and lists.
 struct Sizes {
+    ShortSize brief;
     uint64_t usualLeast, usualMost;  // sizes in between are in the root, and pass every check
     uint64_t capacity;               // the type's bound; kNone: it has none
-    bool isConstrained;              // a size of the root is an offset in the range, and has no fragments
-    bool alignsContents;             // behind such a size
-    bool encodesBeyond;              // an extension may exceed the capacity
+    Storage storage;
+    bool isConstrained;   // a size of the root is an offset in the range, and has no fragments
+    bool alignsContents;  // behind such a size
+    bool encodesBeyond;   // an extension may exceed the capacity
     bool decodesBeyond;
     bool exceedsUnchecked;  // so may any size that is decoded into memory of its own without constraints
     bool hasNamedBits;
     bool plainOutsideRoot;  // the characters of an extension take all their bits
-    bool hasRules;          // a text needs a look as a whole
+    bool hasRules;          // the string needs a look as a whole
     union {
         const Alphabet* alphabet;  // none: characters are plain octets
         const Part* element;
@@ -128,18 +156,40 @@ enum class Bounds : uint8_t { None, Lower, Both };
 
 struct Plan {
     Form form;
+    Form way;           // of its usual values; Unknown: each needs care
+    bool hasOwnMemory;  // a value doesn't lie in its parent
     bool hasExtensionBit;
     Bounds bounds;
     bool rootIsRange;   // all between the bounds is in the root
     uint32_t hugeBits;  // of the offset of a HUGE INTEGER; above 16, `range` is that of its count of octets
     const TypeRecord* type;
-    uint64_t lower;  // of values or sizes, in the type's signedness
-    Range range;     // of those, or of the indexes of the root; its span reaches as far as any number
+    const Plan* alone;  // for a value without a parent, once there was one
+    uint64_t lower;     // of values or sizes, in the type's signedness
+    Range range;        // of those, or of the indexes of the root; its span reaches as far as any number
     union {
         Sizes sizes;
         Structure structure;
     };
 };
+
+// Of a component or an alternative that this version of its type has no more.
+inline constexpr Plan kRemoved{};
+
+template <Form kWay>
+unsigned unit_bits(const Plan& plan) {
+    if constexpr (kWay == Form::ShortListed) return plan.sizes.alphabet->bits;
+    return kWay == Form::ShortBits ? 1 : kWay == Form::ShortSeptets ? 7 : 8;
+}
+
+// So many characters are coded at once.
+template <Form kWay>
+constexpr uint64_t kInWord = kWay == Form::ShortListed ? kWordBits / 8 : 8;
+
+// For characters that begin at this position.
+inline Form way_of(const Alphabet& alphabet, Bit at) {
+    if (!alphabet.inWords || (alphabet.bits == 8 && at % 8)) return Form::ShortListed;
+    return alphabet.bits == 8 ? Form::ShortText : Form::ShortSeptets;
+}
 
 // The plans for the running call.
 class Plans {
@@ -152,13 +202,21 @@ public:
         if (of(type).form == Form::Unknown) complete(of(type));
         return of(type);
     }
+    // Of a PDU, and of what an open type holds.
+    const Plan& alone(const TypeRef& type) const {
+        return of(type).alone ? *of(type).alone : make_alone(type);
+    }
     // Works out one that is Unknown, or ends the call.
     void complete(const Plan& plan) const;
 
-    const TypeRecord& type_of(const Plan& plan) const { return world_.schema.table->types[&plan - plans_]; }
+    const TypeRecord& type_of(const Plan& plan) const {
+        return plan.type ? *plan.type : world_.schema.table->types[&plan - plans_];
+    }
     bool are_traced() const { return traced_; }
 
 private:
+    const Plan& make_alone(const TypeRef& type) const;
+
     World& world_;
     Plan* plans_;
     bool traced_;

@@ -17,43 +17,22 @@ namespace {
 
 using Category = TraceRecord::Category;
 
-// What an open type holds stands in its place.
-const ContextFrame* parent_of(const ContextFrame& frame) {
-    const ContextFrame* parent = frame.parent;
-    while (parent->kind == FrameKind::Pdu) parent = parent->parent;
-    return parent;
-}
-
-unsigned level_of(const ContextFrame& frame) {
-    unsigned level = 0;
-    for (const ContextFrame* outer = parent_of(frame); outer->kind != FrameKind::Root;
-         outer = parent_of(*outer))
-        ++level;
-    return level;
-}
-
 }  // namespace
 
-void Tracer::print(TraceRecord line) {
-    const ContextFrame& frame = *world_.call.errorContext;
-    const ContextFrame& parent = *parent_of(frame);
-    line.type = frame.type;
-    line.nestedLevel = level_of(frame);
-    line.fieldName = parent.child ? component_name(world_.schema, *parent.child) : nullptr;
-    line.fieldNumber = static_cast<uint32_t>(parent.number);
-    line.fieldKind = parent.kind == FrameKind::Root       ? TraceFieldKind::Pdu
-                     : parent.kind == FrameKind::Elements ? TraceFieldKind::Element
-                                                          : TraceFieldKind::Component;
+void Tracer::print(Category category, int64_t length, bool hasLength, const char* text, uint32_t fragment) {
+    TraceRecord line = own_line(world_);
+    if (line.type->kind == static_cast<uint32_t>(Kind::Skipped)) line.kind = TraceRecord::Kind::Skipped;
+    line.category = category;
+    line.length = length;
+    line.lengthEncoded = hasLength;
+    line.text = text;
+    line.fragment = fragment;
     ++lines;
     output_line(world_, line);
 }
 
 void Tracer::value(TracedSize size, const char* text, uint32_t fragment) {
-    print({.text = text,
-           .category = Category::Length,
-           .length = static_cast<int64_t>(size.bits),
-           .fragment = fragment,
-           .lengthEncoded = size.hasLength});
+    print(Category::Length, static_cast<int64_t>(size.bits), size.hasLength, text, fragment);
 }
 
 void Tracer::integer(const Plan& plan, Bounds bounds, uint64_t number) {
@@ -80,6 +59,12 @@ void Tracer::oid(const TypeRecord& type, std::span<const uint8_t> contents) {
     value(TracedSize::in_octets(contents.size()), trace_encoded_oid(world_, contents, isRelative));
 }
 
+void Tracer::arcs(const ValueRef& stored, uint64_t octets) {
+    WorkVec<uint64_t> all(world_);
+    for (const uint64_t arc : Arcs(stored)) all.push_back(arc);
+    value(TracedSize::in_octets(octets), trace_arcs(world_, {all.data(), all.size()}));
+}
+
 void Tracer::piece(const Plan& plan, bool isExtension, const uint8_t* units, uint64_t count,
                    unsigned unitBits, uint32_t fragment) {
     const char* text;
@@ -101,18 +86,15 @@ void Tracer::octets(std::span<const uint8_t> octets) {
 }
 
 void Tracer::field_count(uint64_t count) {
-    print({.category = Category::FieldCount, .length = static_cast<int64_t>(count)});
+    print(Category::FieldCount, static_cast<int64_t>(count));
 }
 
 void Tracer::index(uint64_t index) {
-    print({.category = Category::Index, .length = static_cast<int64_t>(index)});
+    print(Category::Index, static_cast<int64_t>(index));
 }
 
 void Tracer::count(uint64_t count, bool hasLength, uint32_t fragment) {
-    print({.category = Category::Count,
-           .length = static_cast<int64_t>(count),
-           .fragment = fragment,
-           .lengthEncoded = hasLength});
+    print(Category::Count, static_cast<int64_t>(count), hasLength, nullptr, fragment);
 }
 
 void Tracer::skipped_element() {
@@ -122,21 +104,12 @@ void Tracer::skipped_element() {
         return type;
     }();
     const Frame frame(world_, &kSkipped);
-    print({.kind = TraceRecord::Kind::Skipped, .text = "<skipped>"});
+    print(Category::Length, 0, false, "<skipped>");
 }
 
 void Tracer::failure(const TypeRecord& type) {
     const Frame frame(world_, &type);
-    print({.category = Category::Length});
-}
-
-unsigned Tracer::inner_level() const {
-    return level_of(*world_.call.errorContext) + 1;
-}
-
-void trace_total(World& world, uint64_t bits) {
-    if (!world.mode.nestedCall)
-        output_line(world, {.category = Category::Total, .length = static_cast<int64_t>(bits)});
+    print(Category::Length, -1);
 }
 
 TracedHolder::TracedHolder(World& world, Tracer& trace, Frame& parent, const FieldRecord& holder,

@@ -1,9 +1,7 @@
-// The lines of a PER trace. A line belongs to the value of the innermost frame: its name and its level follow
-// from the frames around that.
+// The lines of a PER trace; each is about the value of the innermost frame. Lengths are counted in bits.
 #pragma once
 
-#include "codec/trace.h"
-#include "core/frame.h"
+#include "codec/trace_path.h"
 #include "per/plan.h"
 
 namespace qorvun::per {
@@ -33,6 +31,7 @@ public:
     [[gnu::cold]] void integer(const Plan& plan, Bounds bounds, uint64_t number);
     [[gnu::cold]] void real(std::span<const uint8_t> contents, bool isDecoded);
     [[gnu::cold]] void oid(const TypeRecord& type, std::span<const uint8_t> contents);
+    [[gnu::cold]] void arcs(const ValueRef& stored, uint64_t octets);
     [[gnu::cold]] void octets(std::span<const uint8_t> octets);
     // Of a string: `count` units as they are held, which count for `unitBits` each.
     [[gnu::cold]] void piece(const Plan& plan, bool isExtension, const uint8_t* units, uint64_t count,
@@ -50,20 +49,16 @@ public:
         return isFragmented ? fragment_ : kWhole;
     }
 
-    // Of the lines of what the innermost value holds.
-    unsigned inner_level() const;
-
     bool on;
     uint64_t lines = 0;
 
 private:
-    void print(TraceRecord line);
+    void print(TraceRecord::Category category, int64_t length, bool hasLength = false,
+               const char* text = nullptr, uint32_t fragment = kWhole);
 
     World& world_;
     uint32_t fragment_ = 0;
 };
-
-void trace_total(World& world, uint64_t bits);
 
 // The lines of the encodings that the holder of unknown additions keeps stand under their count.
 class TracedHolder {
