@@ -10,6 +10,8 @@ static const struct {
     {"BER", ZEQ_BER},
     {"DER", ZEQ_DER},
     {"CER", ZEQ_CER},
+    {"PER", ZEQ_PER_ALIGNED},
+    {"UNALIGNED PER", ZEQ_PER_UNALIGNED},
     {"OER", ZEQ_OER},
     {"XER", ZEQ_XER},
 };

@@ -177,8 +177,9 @@ static const TypeRecord types[TYPE_COUNT] = {
         },
 };
 
-/* The encoding rules that the module was compiled for: a bit each for BER, DER, XER, CXER, CER and OER. */
-static const uint8_t builtFor[] = {1 << 0 | 1 << 3 | 1 << 4 | 1 << 5 | 1 << 7, 1 << (12 - 8)};
+/* The encoding rules that the module was compiled for: a bit each for BER, ALIGNED and
+ * UNALIGNED PER, DER, XER, CXER, CER and OER. */
+static const uint8_t builtFor[] = {1 << 0 | 1 << 1 | 1 << 2 | 1 << 3 | 1 << 4 | 1 << 5 | 1 << 7, 1 << (12 - 8)};
 
 /* The kinds that the module uses, for the rules that take a handler for each. */
 static const uint32_t kinds[] = {ZEQ_KIND_SET, ZEQ_KIND_SEQUENCE, ZEQ_KIND_SEQUENCE_OF_POINTER,
@@ -200,6 +201,7 @@ static void link_library(ZeqGlobal *world) {
     zeqLinkBer(world);
     zeqLinkDer(world);
     zeqLinkCer(world);
+    zeqLinkPer(world);
     zeqLinkDOer(world, KIND_COUNT, kinds, oerDecoders);
     zeqLinkEOer(world, KIND_COUNT, kinds, oerEncoders);
     zeqLinkDXer(world, KIND_COUNT, kinds, xerDecoders);

@@ -9,10 +9,12 @@
 #include <fstream>
 
 #include "core/call.h"
+#include "core/rules.h"
 #include "qorvun/link.h"
 #include "qorvun/values.h"
 #include "samples.h"
 #include "support/oer_links.h"
+#include "support/per_link.h"
 #include "support/test_world.h"
 #include "support/xer_link.h"
 
@@ -25,10 +27,12 @@ struct Rule {
     EncodingRules rules;
     bool canonical;
 };
-constexpr Rule kRules[] = {{ZEQ_BER, false}, {ZEQ_DER, true},  {ZEQ_CER, true}, {ZEQ_OER, false},
-                           {ZEQ_COER, true}, {ZEQ_XER, false}, {ZEQ_CXER, true}};
-const std::vector<test::Link> kLinks = {zeqLinkBer,      zeqLinkDer,     zeqLinkCer,    zeqLinkBerReal,
-                                        zeqLinkCmpValue, test::link_oer, test::link_xer};
+constexpr Rule kRules[] = {{ZEQ_BER, false}, {ZEQ_DER, true},          {ZEQ_CER, true},
+                           {ZEQ_OER, false}, {ZEQ_COER, true},         {ZEQ_XER, false},
+                           {ZEQ_CXER, true}, {ZEQ_PER_ALIGNED, false}, {ZEQ_PER_UNALIGNED, false},
+                           {ZEQ_CPER, true}, {ZEQ_CUPER, true}};
+const std::vector<test::Link> kLinks = {zeqLinkBer,      zeqLinkDer,     zeqLinkCer,     zeqLinkBerReal,
+                                        zeqLinkCmpValue, test::link_oer, test::link_xer, test::link_per};
 
 enum Room : uint8_t { kUnlimited, kRestrained, kCallersBuffer, kRooms };
 
@@ -93,6 +97,16 @@ bool holds_encodings(const TypeRef& type, unsigned levels = 3) {
     return (family == Family::Components || family == Family::Choice) &&
            std::ranges::any_of(type.fields(), [&](const FieldRecord& field) {
                return holds_encodings(type.schema().type(field.type), levels - 1);
+           });
+}
+
+bool holds_times(const TypeRef& type, bool orItsComponents = true) {
+    const Family family = type.family();
+    if (family == Family::CharString)
+        return type->universalTag == kUtcTime || type->universalTag == kGeneralizedTime;
+    if (family != Family::Components) return family == Family::UsefulTime || family == Family::IsoTime;
+    return orItsComponents && std::ranges::any_of(type.fields(), [&](const FieldRecord& field) {
+               return holds_times(type.schema().type(field.type), false);
            });
 }
 
@@ -161,6 +175,8 @@ private:
         constexpr Row kWithoutContents[] = {Row::OpenTypeEmpty, Row::AnyEmpty, Row::DeferredWithoutLength};
         DataBuffer encoding{};
         if (zeqEncode(world_, pdu_, value, &encoding) == 0) return encoding;
+        // PER takes the fields of a TIME as they come, such as the hour 31.
+        if (is_per(rule_.rules) && holds_times(type())) return {};
         const Row row = world_.core().lastErrorRow;
         if (!(flags_ & NOCONSTRAIN) && row != Row::BadOid && row != Row::BadOidValue &&
             row != Row::ObjectHandleFragmented && !std::ranges::count(kFromLaterVersions, row) &&
@@ -186,6 +202,8 @@ private:
     bool same(void* a, void* b) {
         const bool mayChange = rule_.canonical && (flags_ & NOCONSTRAIN || relaysExtensions_);
         if (rule_.rules == ZEQ_OER && relaysExtensions_) return true;
+        // Every variant of PER sends times in their canonical form.
+        if (is_per(rule_.rules) && holds_times(type())) return true;
         if (mayChange || zeqCmpValue(world_, pdu_, a, b) == 0) return true;
         const auto with_spaces = [this](void* value) {
             std::string text = test::text_of({type(), static_cast<uint8_t*>(value), false});

@@ -2,6 +2,7 @@
 // SEQUENCE, where a value that outgrows its place would reach its neighbour.
 #include "samples.h"
 
+#include "support/constraint.h"
 #include "support/hex.h"
 
 namespace qorvun::fuzz {
@@ -177,7 +178,7 @@ std::vector<Sample> holders() {
     const Type number = integer().named("Number"), text = visible().named("Text"),
                record = sequence("Record", {{"n", integer()}, {"t", utf8().flags(kRefersToInput), optional}});
     const std::shared_ptr<const ObjectSet> objects =
-        object_set(object_class({{"code", integer(), unique}, {"type", type_field()}}),
+        object_set(object_class({{"code", integer(), test::unique}, {"type", type_field()}}),
                    {"{code 1, type Number}", "{code 2, type Text}", "{code 3, type Record}"}, true);
     const Type open = open_type().selected_by({objects, "type", "code", "code"});
     const Type first = sequence("First", {{"code", integer()}, {"value", open}});
@@ -214,6 +215,40 @@ std::vector<Sample> holders() {
     return all;
 }
 
+// What the packed rules lay out in ways of their own.
+std::vector<Sample> packed_types() {
+    const Type huge = integer(Store::Huge);
+    const Type inner =
+        sequence("Inner", {{"n", integer(-3, 3).width(1)}, {"s", octets(), addition, optional}});
+    const Type outer =
+        sequence("Outer", {{"b", boolean()},
+                           {"e", enumerated({{"x", 0}, {"y", 1}, {"z", 2}}).extensible(), optional},
+                           {"i", inner, in_group(1)},
+                           {"d", integer(0, 300), default_("7"), in_group(1)},
+                           {"l", sequence_of(null()), addition, optional}})
+            .automatic_tags();
+    const std::string fragmented = "'" + std::string(2 * 16400, '5') + "'H";
+    const std::vector<Sample> simple = {
+        {integer().width(8).range(-5, int64_t{1} << 40), "123456789"},
+        {huge.range(0, 100000).extensible(), "99999"},
+        {ia5().size(0, 2), "\"ab\""},
+        {ia5().alphabet("x").size(0, 3).extensible(), "\"xx\""},
+        {visible().size(1, 20), "\"more than one word\""},
+        {bmp().where(is::from_ranges({{0x41, 0x5A}, {0x400, 0x4FF}})), "\"A\xD0\x80\""},
+        {bits({{"a", 0}}).where(is::size(is::range(1, 3) | is::range(7, 9))), "'0000100'B"},
+        {iso_time(14), "\"R5/2024-W05-1T10:30.5+01/P1DT2.25H\""},
+        {iso_time(14, 36).time_parts(9, 32).fraction(2),
+         "\"2024-031T12:00:15.25-03:30/2025-001T00:00:00.00\""},
+    };
+    std::vector<Sample> all = {{outer, "{b TRUE, e z, i {n -1, s '41'H}, d 8, l {NULL, NULL}}"},
+                               {outer, "{b TRUE, i {n 2, s " + fragmented + "}}"}};
+    for (const Sample& sample : simple)
+        for (const Type& form : every_form(sample.type, is_segmented))
+            all.push_back({sequence("", {{"a", boolean()}, {"b", form}}).automatic_tags(),
+                           "{a TRUE, b " + sample.value + "}"});
+    return all;
+}
+
 std::vector<Sample> all_samples() {
     std::vector<Sample> all;
     for (const Sample& sample : simple_samples()) {
@@ -222,6 +257,7 @@ std::vector<Sample> all_samples() {
     }
     for (const auto& structures : {records(), types_that_contain_themselves(), extensible_types(), holders()})
         all.insert(all.end(), structures.begin(), structures.end());
+    for (const Sample& sample : packed_types()) all.push_back(sample);
     return all;
 }
 

@@ -37,16 +37,17 @@ struct Alphabet {
     }
 };
 
-// Eight characters in an octet each, and in 7 bits each.
+// Eight characters in an octet each, and in 7 bits each. Neighbours close up in pairs, fours and eights: the
+// higher of two loses a half, or three quarters, of its weight.
 constexpr uint64_t gather_septets(uint64_t word) {
-    word = (word & 0x7F007F007F007F00) >> 1 | (word & 0x007F007F007F007F);
-    word = (word & 0x3FFF00003FFF0000) >> 2 | (word & 0x00003FFF00003FFF);
-    return (word & 0x0FFFFFFF00000000) >> 4 | (word & 0x000000000FFFFFFF);
+    word -= (word & 0x7F007F007F007F00) >> 1;
+    word -= 3 * ((word & 0x3FFF00003FFF0000) >> 2);
+    return word >> 32 << 28 | (word & 0xFFFFFFFF);
 }
 constexpr uint64_t spread_septets(uint64_t word) {
-    word = (word << 4 & 0x0FFFFFFF00000000) | (word & 0x000000000FFFFFFF);
-    word = (word << 2 & 0x3FFF00003FFF0000) | (word & 0x00003FFF00003FFF);
-    return (word << 1 & 0x7F007F007F007F00) | (word & 0x007F007F007F007F);
+    word = word >> 28 << 32 | (word & 0x0FFFFFFF);
+    word += 3 * (word & 0x0FFFC0000FFFC000);
+    return word + (word & 0x3F803F803F803F80);
 }
 
 // It lasts as long as the plans. `characters` ascend.

@@ -62,13 +62,10 @@ Bit BitWriter::put_long_offset(Bit at, const Range& range, uint64_t offset) {
     return put_wide(align(put(at, octets - 1, range.bits)), offset, 8 * octets);
 }
 
-Bit BitWriter::put_number(Bit at, uint64_t number, unsigned octets) {
-    at = align(at);
-    if (octets < 8) number &= (uint64_t{1} << 8 * octets) - 1;
-    if (octets < 7) return put(at, uint64_t{octets} << 8 * octets | number, 8 + 8 * octets);
+Bit BitWriter::put_long_number(Bit at, uint64_t number, unsigned octets) {
     at = put(at, octets, 8);
     if (octets > 8) at = put(at, 0, 8);
-    return put_wide(at, number, 8 * std::min(octets, 8u));
+    return put_wide(at, octets < 8 ? number << 8 >> 8 : number, 8 * std::min(octets, 8u));
 }
 
 // X.691 11.6

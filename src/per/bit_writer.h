@@ -86,7 +86,11 @@ public:
         return put_number(at, static_cast<uint64_t>(number), signed_octets(number));
     }
     // A length and the low octets of the number; a ninth one is 0.
-    Bit put_number(Bit at, uint64_t number, unsigned octets);
+    Bit put_number(Bit at, uint64_t number, unsigned octets) {
+        if (octets > 6) return put_long_number(align(at), number, octets);
+        const uint64_t lengthUnit = uint64_t{1} << 8 * octets;
+        return put(align(at), octets * lengthUnit | (number & (lengthUnit - 1)), 8 + 8 * octets);
+    }
     Bit put_normally_small(Bit at, uint64_t number);
 
     // ---- lengths
@@ -140,6 +144,7 @@ private:
     Bit put_wide(Bit at, uint64_t value, unsigned bits);
     Bit put_words(Bit at, const uint8_t* octets, uint64_t size);
     Bit put_long_offset(Bit at, const Range& range, uint64_t offset);
+    Bit put_long_number(Bit at, uint64_t number, unsigned octets);
     Bit insert_lengths(Bit start, Bit at);
 
     Output& out_;

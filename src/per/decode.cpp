@@ -110,5 +110,6 @@ int zeqPerDecode(ZeqGlobal* record, int* pdunum, DataBuffer* input, void** value
         .walk = [](World& world, DecodeCall& call) { per::Decoder(world, call).decode_PDU(); },
         .traceTotal = [](World& world,
                          const DecodeCall& call) { trace_total(world, 8 * call.consumed - world.padBits); }};
+    record->userHookTable = nullptr;  // an application has no hand in a PER decoding
     return run_decoder(record, pdunum, input, value, flags, kRule);
 }

@@ -32,11 +32,16 @@ uint64_t Decoder::count_set(Bit at, uint64_t bits) const {
 
 // ---- SET and SEQUENCE (X.691 19 and 21) -------------------------------------------------------------------
 
-[[gnu::always_inline]] inline Bit Decoder::decode_run(const Run& run, uint8_t* parent, Frame& frame, Bit at) {
+[[gnu::always_inline]] inline Bit Decoder::decode_run(const Run& run, uint8_t* parent, Frame& frame,
+                                                      bool& lacksDefault, Bit at) {
     Bit flag = at;
     at += run.preambleBits;
-    for (const Part& part : run)
-        if (!part.inPreamble || bit_at(flag++)) at = decode_part(part, parent, frame, at);
+    for (const Part& part : run) {
+        if (!part.inPreamble || bit_at(flag++))
+            at = decode_part(part, parent, frame, at);
+        else
+            lacksDefault |= part.needsLook;
+    }
     return at;
 }
 
@@ -64,9 +69,12 @@ Bit Decoder::decode_components(const Plan& plan, uint8_t* place, Bit at) {
     need(at, structure.root.preambleBits);
     if (trace_ || structure.hasFixedIdentification) [[unlikely]]
         begin_components(plan, parent, at);
-    at = decode_run(structure.root, parent, frame, at);
+    bool lacksDefault = structure.hasDefaultAdditions;
+    at = decode_run(structure.root, parent, frame, lacksDefault, at);
     if (isExtended) at = decode_additions(plan, parent, frame, at);
-    if (structure.hasDefaults) zeq_setDEFAULT(world_, {type_of(plan), parent, true});
+    // The canonical variants also look at those that came.
+    if (structure.hasDefaults && (lacksDefault || is_canonical(world_)))
+        zeq_setDEFAULT(world_, {type_of(plan), parent, true});
     return at;
 }
 
@@ -79,7 +87,8 @@ inline Bit Decoder::decode_addition(const Run& addition, uint8_t* parent, Frame&
         // X.691 19.9: a group of which nothing is there is absent.
         if (canonical_ && flags == addition.size() && count_set(start, flags) == 0)
             fail(world_, Row::ValueMisencoded);
-        return decode_run(addition, parent, frame, start);
+        bool lacksDefault = false;
+        return decode_run(addition, parent, frame, lacksDefault, start);
     });
 }
 

@@ -231,8 +231,8 @@ Bit Decoder::decode_arcs(const Plan& plan, uint8_t* place, Bit at) {
     if (count == 0 && !contents.empty()) fail(world_, Row::ValueMisencoded);
     check_room(plan, place, count);
     const Storage storage = slot.type.traits().storage;
-    if (storage == Storage::Inline && bounded(*plan.type) && count > plan.type->bound)
-        fail(world_, Row::SizeViolated, count);
+    const bool isBound = storage == Storage::Inline || !(world_.mode.callFlags & NOCONSTRAIN);
+    if (isBound && bounded(*plan.type) && count > plan.type->bound) fail(world_, Row::SizeViolated, count);
     if (storage != Storage::Linked && count > kMostInArray) fail(world_, Row::TooManyArcs, kMostInArray + 1);
     if (count == 0 && storage != Storage::Inline)
         own_place(plan, place);

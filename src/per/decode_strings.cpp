@@ -218,7 +218,7 @@ Bit Decoder::decode_short(const Plan& plan, uint8_t* place, Bit at) {
     const Sizes& sizes = plan.sizes;
     const unsigned bits = unit_bits<kWay>(plan);
     uint64_t count;
-    if (!read_short_size(sizes.brief, bits, at, count)) [[unlikely]]
+    if (!read_short_size<ShortSize::kMayAlign<kWay>>(sizes.brief, bits, at, count)) [[unlikely]]
         return decode_with_care(plan, place, at);
 
     uint8_t* units;

@@ -93,11 +93,12 @@ private:
         return plan.lower + offset;
     }
     // False, and nothing is read, when the size is not a short one or something is amiss.
+    template <bool kMayAlign>
     bool read_short_size(const ShortSize& field, unsigned unitBits, Bit& at, uint64_t& count) const {
         const uint64_t word = peek(at);
-        unsigned size = field.size_at(at);
+        unsigned size = kMayAlign ? field.size_at(at) : field.bits;
         count = field.lower + first_bits(word, size);
-        if (field.contentsMask && count) {
+        if (kMayAlign && field.contentsMask && count) {
             const unsigned padding = -(at + size) % 8;
             if (first_bits(word << size, padding)) return false;
             size += padding;
@@ -156,7 +157,7 @@ private:
 
     void begin_components(const Plan& plan, uint8_t* parent, Bit preamble);
     Bit decode_part(const Part& part, uint8_t* parent, Frame& frame, Bit at);
-    Bit decode_run(const Run& run, uint8_t* parent, Frame& frame, Bit at);
+    Bit decode_run(const Run& run, uint8_t* parent, Frame& frame, bool& lacksDefault, Bit at);
     Bit decode_additions(const Plan& plan, uint8_t* parent, Frame& frame, Bit at);
     Bit decode_addition(const Run& addition, uint8_t* parent, Frame& frame, Bit at);
     Bit keep_additions(const Plan& plan, uint8_t* parent, Frame& frame, Bit map, uint64_t bits, Bit at);

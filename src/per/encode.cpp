@@ -10,11 +10,13 @@ Encoder::Encoder(World& world, Output& out)
       world_(world),
       plans_(world),
       trace_(world),
-      aligned_(is_aligned(world)) {}
+      aligned_(is_aligned(world)),
+      omitsDefaults_(is_canonical(world) || world.mode.callFlags & STRICT_PER_ENCODING_OF_DEFAULT_VALUES) {}
 
 uint8_t* Encoder::encode_PDU(const ValueRef& value) {
-    const Bit bits =
-        encode_held(plans_.alone(value.type), behind_pointer(value.type.record()), value.place, 0);
+    const Plan& plan = plans_.alone(value.type);
+    const Bit bits = value.place ? encode_held(plan, behind_pointer(*plan.type), value.place, 0)
+                                 : encode_with_care(plan, nullptr, 0);
     // X.691 11.1.3: an encoding of no bits is one octet. What contains a value sees to that itself.
     const Bit end = bits == 0 && !world_.mode.nestedCall ? put(0, 0, 8) : bits;
     world_.padBits = static_cast<uint8_t>(8 * octets_for(end) - bits);
@@ -110,8 +112,9 @@ Bit Encoder::encode_with_care(const Plan& plan, uint8_t* place, Bit at) {
 using namespace qorvun;
 
 int zeqPerEncode(ZeqGlobal* record, int pdunum, void* value, DataBuffer* output, uint32_t flags) {
-    static constexpr EncodeRule kRule{.walk = [](World& world, EncodeCall& call, Output& out) {
-        return per::Encoder(world, out).encode_PDU(call.value);
-    }};
+    static constexpr EncodeRule kRule{
+        .walk = [](World& world, EncodeCall& call,
+                   Output& out) { return per::Encoder(world, out).encode_PDU(call.value); },
+        .tracesLengthQuery = true};
     return run_encoder(record, pdunum, value, output, flags, kRule);
 }

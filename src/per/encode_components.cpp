@@ -20,9 +20,7 @@ bool Encoder::sends_after_look(const Plan& plan, const Part& part, uint8_t* pare
     const FieldRecord& field = *part.field;
     if (removed(field) || !is_sent(world_.schema, field, parent, plan.type->fieldWidth)) return false;
     const ValueRef value{world_.type(field.type), parent + field.offset, true};
-    const bool omitsDefault =
-        is_canonical(world_) ||
-        (world_.mode.callFlags & STRICT_PER_ENCODING_OF_DEFAULT_VALUES && !zeq_is_constructed(value.type));
+    const bool omitsDefault = omitsDefaults_ && (is_canonical(world_) || !zeq_is_constructed(value.type));
     return !omitsDefault || !equals_default(world_, {&field, part.number, value, true});
 }
 

@@ -201,9 +201,10 @@ template <Form kWay>
     const ShortSize& field = plan.sizes.brief;
     if (!field.holds(count) || !units || !has_room(at + kLongestSize + 8 * count)) [[unlikely]]
         return encode_with_care(plan, place, at);
-    at = put_in_room(at, count - field.lower, field.size_at(at));
+    constexpr bool kMayAlign = ShortSize::kMayAlign<kWay>;
+    at = put_in_room(at, count - field.lower, kMayAlign ? field.size_at(at) : field.bits);
     if (count == 0) return at;
-    at += -at & field.contentsMask;
+    if (kMayAlign) at += -at & field.contentsMask;
     if constexpr (kWay == Form::ShortBits || kWay == Form::ShortOctets)
         return put_bits(at, units, count * unit_bits<kWay>(plan));
     else

@@ -129,7 +129,8 @@ private:
     Bit encode_elements(const Plan& plan, uint8_t* place, Bit at);
 
     bool sends(const Plan& plan, const Part& part, uint8_t* parent) {
-        if (part.needsLook) return sends_after_look(plan, part, parent);
+        if (part.needsLook && (omitsDefaults_ || !part.presenceMask))
+            return sends_after_look(plan, part, parent);
         return part.presenceMask ? parent[part.presenceOctet] & part.presenceMask
                                  : load<const void*>(parent + part.offset) != nullptr;
     }
@@ -175,6 +176,7 @@ private:
     Plans plans_;
     Tracer trace_;
     const bool aligned_;
+    const bool omitsDefaults_;  // some, at least
 };
 
 template <class Write>

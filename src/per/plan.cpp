@@ -339,6 +339,8 @@ private:
         structure.hasFixedIdentification =
             !isOwn && type->flags & ZEQ_TYPE_FIXED_IDENTIFICATION && !fields.empty();
         structure.hasDefaults = std::ranges::any_of(fields, has_default);
+        structure.hasDefaultAdditions = std::ranges::any_of(
+            fields, [](const FieldRecord& field) { return has_default(field) && extension_addition(field); });
 
         WorkVec<Part> gathered(world_, fields.size());
         for (unsigned i = structure.hasFixedIdentification; i < fields.size(); ++i)

@@ -113,6 +113,7 @@ struct Structure {
     const FieldRecord* holder;  // of unknown extensions
     uint32_t additionCount;
     bool hasDefaults;
+    bool hasDefaultAdditions;
     bool hasFixedIdentification;  // the first component of EMBEDDED PDV or CHARACTER STRING doesn't travel
 };
 
@@ -124,6 +125,9 @@ struct ShortSize : ShortField {
     uint32_t count;
 
     bool holds(uint64_t size) const { return size - least < count; }
+    // Only UNALIGNED has characters of 7 bits.
+    template <Form kWay>
+    static constexpr bool kMayAlign = kWay != Form::ShortSeptets;
 };
 
 // Strings and lists.

@@ -3,27 +3,13 @@
 
 #include <gtest/gtest.h>
 
-#include <numeric>
-
-#include "qorvun/per.h"
 #include "support/codec_trials.h"
 #include "support/constraint.h"
+#include "support/per_link.h"
 
 namespace qorvun::test {
 
-inline void link_per_time(ZeqGlobal* world) {
-#define DECODER(form) _zeq_dpt_##form,
-#define ENCODER(form) _zeq_ept_##form,
-    PerTimeHandler* const decoders[] = {_zeq_dpt_mixed, ZEQ_PER_TIME_FORMS(DECODER)};
-    PerTimeHandler* const encoders[] = {_zeq_ept_mixed, ZEQ_PER_TIME_FORMS(ENCODER)};
-#undef DECODER
-#undef ENCODER
-    uint32_t kinds[std::size(decoders)];
-    std::iota(std::begin(kinds), std::end(kinds), 0u);
-    zeqLink_DPerTime(world, std::size(kinds), kinds, decoders);
-    zeqLink_EPerTime(world, std::size(kinds), kinds, encoders);
-}
-inline const std::vector<Link> kPerLinks = {zeqLinkPer, zeqLinkPerReal, link_per_time};
+inline const std::vector<Link> kPerLinks = {link_per};
 
 struct Setting {
     uint32_t flags = 0;  // for both directions
