@@ -7,6 +7,13 @@ using namespace qorvun;
 
 namespace {
 
+// Plans hold handlers and names, so what was worked out before is of no use any more.
+World& relinked(ZeqGlobal* record) {
+    World& world = *world_of(record);
+    world.plans = nullptr;
+    return world;
+}
+
 void link_trace_printer() {
     zeqPrintJsonValueFp = reinterpret_cast<decltype(zeqPrintJsonValueFp)>(zeqPrintJsonValue);
 }
@@ -15,7 +22,7 @@ void link_trace_printer() {
 
 void zeqLinkDJson(ZeqGlobal* record, uint16_t count, const uint32_t* kinds,
                   JsonDecodeHandler* const* handlers) {
-    World& world = *world_of(record);
+    World& world = relinked(record);
     world.linked(Coder::Json).decode = zeqJsonDecode;
     link_trace_printer();
     assign_handlers(world.handlers.jsonDecodeHandlers, count, kinds, handlers);
@@ -23,7 +30,7 @@ void zeqLinkDJson(ZeqGlobal* record, uint16_t count, const uint32_t* kinds,
 
 void zeqLinkEJson(ZeqGlobal* record, uint16_t count, const uint32_t* kinds,
                   JsonEncodeHandler* const* handlers) {
-    World& world = *world_of(record);
+    World& world = relinked(record);
     world.linked(Coder::Json).encode = zeqJsonEncode;
     link_trace_printer();
     world.jsonIndent = 2;
@@ -31,7 +38,5 @@ void zeqLinkEJson(ZeqGlobal* record, uint16_t count, const uint32_t* kinds,
 }
 
 void zeqLinkJsonTable(ZeqGlobal* record, JsonInfoTable* table) {
-    World& world = *world_of(record);
-    world.jsonTypeInfo = table;
-    world.plans = nullptr;  // they hold the names of members
+    relinked(record).jsonTypeInfo = table;
 }

@@ -5,11 +5,32 @@
 
 namespace qorvun {
 
-void JsonDecoderState::decode_traced(JsonDecodeFrame& frame) {
+namespace {
+
+void decode_traced(JsonDecodeFrame* frame) {
+    World& world = frame->state.world;
+    const JsonReader& in = frame->state.in;
     const uint8_t* const start = in.cursor().tokenStart;
     const bool isNull = in.token() == JsonToken::Null;  // may be one that an array has left out
-    call_handler(world, world.handlers.jsonDecodeHandlers, frame.type->kind, &frame);
-    trace_complete(world, frame.slot.value(), isNull ? "null" : in.text_since(start));
+    call_handler(world, world.handlers.jsonDecodeHandlers, frame->type->kind, frame);
+    trace_complete(world, frame->slot.value(), isNull ? "null" : in.text_since(start));
+}
+
+AnyHandler handler_for(const World& world, const TypeRecord& type) {
+    JsonDecodeHandler* const linked =
+        handler_in<JsonDecodeFrame>(world.handlers.jsonDecodeHandlers, type.kind);
+    return reinterpret_cast<AnyHandler>(world.mode.tracing ? decode_traced
+                                        : linked           ? linked
+                                                           : _zeq_dj_not_supported);
+}
+
+}  // namespace
+
+const JsonDirection JsonDecoderState::kDirection{handler_for,
+                                                 reinterpret_cast<AnyHandler>(_zeq_dj_unbnd_char)};
+
+void JsonDecoderState::_zeq_dj_Type(const ValueSlot& slot) {
+    _zeq_dj_Type(description.plan_of(slot.type.record()).way, slot);
 }
 
 void* JsonDecoderState::_zeq_dj_decode_PDU(Frame& frame, int pdunum) {

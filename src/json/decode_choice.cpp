@@ -117,7 +117,8 @@ void decode_alternative(JsonDecodeFrame& frame, const ValueRef& choice, size_t i
     zeq_set_uint(world, choice.place, choice.type->fieldWidth, index + 1);
     if (world.mode.tracing)
         trace_before_parts(world, TraceRecord::Category::Index, static_cast<int64_t>(index));
-    frame.state.decode_field(frame, field, index, choice.data());
+    frame.state.decode_field(field, frame.state.description.plan_of(*frame.type).members[index].way,
+                             choice.data());
 }
 
 // The selector stays 0, unless the type can keep the value for relaying.

@@ -19,6 +19,7 @@ public:
           state_(frame.state),
           world_(state_.world),
           in_(state_.in),
+          plan_(state_.description.plan_of(*frame.type)),
           value_(new_value(world_, frame.slot)),
           fields_(value_.type.fields()) {}
 
@@ -27,11 +28,12 @@ public:
     void decode_pair();
 
 private:
-    void decode_component(size_t index) {
+    [[gnu::always_inline]] void decode_component(size_t index) {
         const FieldRecord& field = fields_[index];
         if (can_be_absent(field) && field.presence >= 0)
             zeq_set_bit(value_.place, static_cast<unsigned>(field.presence), value_.type->fieldWidth);
-        state_.decode_field(frame_, field, index, value_.place + field.offset);
+        enter(index);
+        state_.decode_field(field, plan_.members[index].way, value_.place + field.offset);
     }
     void enter(size_t index) { frame_.enter(fields_[index], static_cast<unsigned>(index + 1)); }
     const TypeRecord& type_of(size_t index) const { return world_.type(fields_[index].type).record(); }
@@ -47,6 +49,7 @@ private:
     JsonDecoderState& state_;
     World& world_;
     JsonReader& in_;
+    const JsonPlan& plan_;
     ValueRef value_;
     std::span<const FieldRecord> fields_;
     RelayedExtensions* kept_ = nullptr;
@@ -59,10 +62,9 @@ void ComponentDecoder::pass_unknown(std::string_view name) {
     frame_.child = nullptr;
     frame_.number = 0;
     const UnknownValue unknown(state_, name);
-    const FieldRecord* const holder = state_.description.plan_of(*frame_.type).holder;
-    if (!holder) return unknown.drop();
+    if (!plan_.holder) return unknown.drop();
     if (!kept_) kept_ = new_work<RelayedExtensions>(world_, world_, value_);
-    unknown.zeqJStoreEncoding(kept_->add(unknown.size()), *holder);
+    unknown.zeqJStoreEncoding(kept_->add(unknown.size()), *plan_.holder);
 }
 
 // ---- as an object
@@ -97,10 +99,9 @@ bool ComponentDecoder::is_absent_member(size_t index) {
 
 // X.680 25.15: whoever sends a later addition knows the mandatory ones before it.
 void ComponentDecoder::check_before_unknown() {
-    const FieldRecord* const holder = state_.description.plan_of(*frame_.type).holder;
     for (size_t i = 0; i < fields_.size(); ++i) {
         const FieldRecord& field = fields_[i];
-        if (!extension_addition(field) || optional_or_default(field) || &field == holder ||
+        if (!extension_addition(field) || optional_or_default(field) || &field == plan_.holder ||
             is_present(field, value_.place, value_.type->fieldWidth))
             continue;
         enter(i);
@@ -109,7 +110,7 @@ void ComponentDecoder::check_before_unknown() {
 }
 
 void ComponentDecoder::decode_members() {
-    const JsonMember* const members = state_.description.plan_of(*frame_.type).members;
+    const JsonMember* const members = plan_.members;
     const size_t count = fields_.size();
     uint64_t few = 0;
     const size_t words = count / 64 + 1;
@@ -180,7 +181,6 @@ void ComponentDecoder::decode_left_out(size_t index) {
 
 // The root comes first, then the additions, then what this version doesn't know.
 void ComponentDecoder::decode_positions() {
-    const FieldRecord* const holder = state_.description.plan_of(*frame_.type).holder;
     in_.require(ArrayStart);
     bool mayFollow = true;  // the last token was the bracket or a comma
     const auto has_element = [&] { return mayFollow = mayFollow && in_.zeqJGetToken() != ArrayEnd; };
@@ -195,7 +195,8 @@ void ComponentDecoder::decode_positions() {
     if (extensible(*frame_.type)) {
         size_t groupEnd = 0;  // of the last addition that came
         for (size_t i = 0; i < fields_.size(); ++i) {
-            if (removed(fields_[i]) || !extension_addition(fields_[i]) || &fields_[i] == holder) continue;
+            if (removed(fields_[i]) || !extension_addition(fields_[i]) || &fields_[i] == plan_.holder)
+                continue;
             if (has_element()) {
                 if (i >= groupEnd) groupEnd = end_of_addition(fields_, static_cast<unsigned>(i));
                 mayFollow = decode_position(i);
@@ -277,6 +278,7 @@ void _zeq_dj_unbnd_seqof(JsonDecodeFrame* frame) {
 
     const ElementLimit limit = element_limit(world, frame->slot, state.checking);
     ElementSink elements(world, frame->slot);
+    const JsonWay& way = state.description.plan_of(frame->slot.type.element().record()).way;
     frame->kind = FrameKind::Elements;
     const bool hasMembers = in.zeqJGetToken() == String && isObject;
     while (in.token() != closing) {
@@ -286,7 +288,7 @@ void _zeq_dj_unbnd_seqof(JsonDecodeFrame* frame) {
         } else if (isObject) {
             _zeq_dj_seq2(state, elements.add(), !hasMembers);
         } else {
-            state._zeq_dj_Type(elements.add());
+            state._zeq_dj_Type(way, elements.add());
         }
         if (in.zeqJGetToken() != Comma) break;
         in.zeqJGetToken();

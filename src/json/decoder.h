@@ -5,7 +5,7 @@
 
 #include "codec/handlers.h"
 #include "codec/relations.h"
-#include "codec/value_slot.h"
+#include "codec/string_sink.h"
 #include "core/frame.h"
 #include "json/reader.h"
 #include "json/trace.h"
@@ -28,23 +28,25 @@ struct JsonDecoderState {
     JsonDecoderState(World& theWorld, std::span<const uint8_t> input)
         : world(theWorld),
           in(theWorld, input),
-          description(theWorld),
+          description(theWorld, kDirection),
           octets(theWorld),
           numbers(theWorld),
           checking(!(theWorld.mode.callFlags & NOCONSTRAIN)) {}
 
-    void _zeq_dj_Type(const ValueSlot& slot) {
+    // Most values are short plain texts, whose handler's work is done here.
+    [[gnu::always_inline]] void _zeq_dj_Type(const JsonWay& way, const ValueSlot& slot) {
         JsonDecodeFrame frame(*this, slot);
-        if (world.mode.tracing) [[unlikely]]
-            return decode_traced(frame);
-        call_handler(world, world.handlers.jsonDecodeHandlers, frame.type->kind, &frame);
+        if (way.usualText && in.token() == JsonToken::String)
+            if (const auto text = in.take_plain(way.usualText))
+                return copy_short(new_string(world, slot, text->size()), text->data(), text->size());
+        reinterpret_cast<JsonDecodeHandler*>(way.handler)(&frame);
     }
+    void _zeq_dj_Type(const ValueSlot& slot);
 
     // A component or an alternative, which relations may refer to.
-    void decode_field(Frame& parent, const FieldRecord& field, size_t index, uint8_t* place) {
-        parent.enter(field, static_cast<unsigned>(index + 1));
-        const ValueSlot slot = ValueSlot::in_parent(world.type(field.type), place);
-        _zeq_dj_Type(slot);
+    [[gnu::always_inline]] void decode_field(const FieldRecord& field, const JsonWay& way, uint8_t* place) {
+        const ValueSlot slot = ValueSlot::in_parent({world.schema, way.type}, place);
+        _zeq_dj_Type(way, slot);
         if (referenced(field)) zeqNewReferenced(world, field, slot.value());
     }
 
@@ -65,7 +67,7 @@ struct JsonDecoderState {
     bool checking;
 
 private:
-    void decode_traced(JsonDecodeFrame& frame);
+    static const JsonDirection kDirection;
 };
 
 // The value of a BIT STRING or OCTET STRING, which lies in the state's scratch.

@@ -50,8 +50,22 @@ std::string_view label_of(World& world, std::string_view name) {
 
 }  // namespace
 
+JsonWay JsonDescription::way_of(const TypeRef& type) const {
+    const TypeRecord& record = type.record();
+    const AnyHandler handler = direction_.handler_for(world_, record);
+    const uint64_t tag = record.universalTag;
+    const bool hasSyntax =
+        tag == kUtcTime || tag == kGeneralizedTime || tag == kOidIri || tag == kRelativeOidIri;
+    if (handler != direction_.textHandler || type.family() != Family::CharString ||
+        type.kind() == Kind::CharsPadded || hasSyntax)
+        return {&record, handler};
+    const uint64_t limit = size_limit({type, nullptr, !behind_pointer(record)}, true);
+    return {&record, handler, std::min({limit, utf8_limit(record), uint64_t{kLongestName}}) + 1};
+}
+
 // A replaced name belongs to the type of a component.
 JsonPlan JsonDescription::new_plan(const TypeRef& type) const {
+    if (type.family() != Family::Components && type.family() != Family::Choice) return {way_of(type)};
     const std::span<const FieldRecord> fields = type.fields();
     const FieldRecord* const holder = relay_holder(type);
     auto* const members = static_cast<JsonMember*>(lasting_room(world_, fields.size() * sizeof(JsonMember)));
@@ -60,8 +74,9 @@ JsonPlan JsonDescription::new_plan(const TypeRef& type) const {
         const bool isReplaced = has(types_[field.type], ZEQ_JSON_NAME);
         const char* const name = isReplaced ? infos_[field.type].name : component_name(world_.schema, field);
         members[i] = name && &field != holder ? JsonMember{name, label_of(world_, name)} : JsonMember{};
+        members[i].way = way_of(world_.type(field.type));
     }
-    return {members, holder, true};
+    return {way_of(type), members, holder};
 }
 
 bool JsonDescription::_is_null_possible(const TypeRecord& type) const {

@@ -1,5 +1,6 @@
 // What both directions know of a type beyond the control table: its encoding instructions (X.697), which
-// generated code hands over, and a plan of its members, which is worked out when the first value comes.
+// generated code hands over, and a plan of how it and its members are coded, which is worked out when the
+// first value comes.
 #pragma once
 
 #include <optional>
@@ -15,36 +16,52 @@ namespace qorvun {
 // Octets of a member's name, an enumerator, or any other text that isn't a value of a string type.
 constexpr size_t kLongestName = 256;
 
+// How the values of a type are coded in one direction.
+struct JsonWay {
+    const TypeRecord* type = nullptr;
+    AnyHandler handler = nullptr;
+    // Plain texts that are shorter than this need nothing of what the handler does; 0 for any other type.
+    size_t usualText = 0;
+};
+
 // A component or an alternative.
 struct JsonMember {
     std::string_view name;  // without an address when it has none
     // A plain name as it stands in an object, "name": with quotes and colon, and a block of zeros behind it.
     // Empty for any other name.
     std::string_view label;
+    JsonWay way = {};
 };
 
 struct JsonPlan {
+    JsonWay way;
     const JsonMember* members = nullptr;  // one for each field; the holder has no name
     const FieldRecord* holder = nullptr;  // of relayed extensions
-    bool isReady = false;
+};
+
+// What a direction brings to the plans.
+struct JsonDirection {
+    // The handler that was linked for a type, or one that stands around it or in its place.
+    AnyHandler (*handler_for)(const World&, const TypeRecord&);
+    AnyHandler textHandler;
 };
 
 class JsonDescription {
 public:
-    explicit JsonDescription(World& world)
+    JsonDescription(World& world, const JsonDirection& direction)
         : world_(world),
+          direction_(direction),
           types_(world.schema.table->types),
           table_(world.jsonTypeInfo),
           infos_(table_ ? table_->types : nullptr),
-          plans_(plans_of<JsonPlan>(world)) {}
+          plans_(plans_of<JsonPlan>(world, world.mode.isDecoder | world.mode.tracing << 1)) {}
 
     bool has(const TypeRecord& type, unsigned instruction) const {
         return infos_ && infos_[&type - types_].flags & instruction;
     }
-    // Of a SET, SEQUENCE or CHOICE.
     const JsonPlan& plan_of(const TypeRecord& type) const {
         JsonPlan& plan = plans_[&type - types_];
-        if (!plan.isReady) [[unlikely]]
+        if (!plan.way.handler) [[unlikely]]
             plan = new_plan({world_.schema, &type});
         return plan;
     }
@@ -72,9 +89,11 @@ public:
 
 private:
     unsigned entry_of(const TypeRecord& type) const { return infos_ ? infos_[&type - types_].entry : 0; }
+    JsonWay way_of(const TypeRef& type) const;
     JsonPlan new_plan(const TypeRef& type) const;
 
     World& world_;
+    const JsonDirection& direction_;
     const TypeRecord* types_;
     const JsonInfoTable* table_;
     const JsonTypeInfo* infos_;

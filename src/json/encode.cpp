@@ -4,19 +4,41 @@
 
 namespace qorvun {
 
-void JsonEncoderState::encode_observed(JsonValueFrame& frame) {
-    user.remember(frame.value);
-    if (user.encodes(*frame.type)) {
-        const UserEncodingResult result = user.encode(frame.value);
-        const std::string_view text(result.text,
-                                    result.text && !result.length ? strlen(result.text) : result.length);
-        out._zeq_ej_append(text);
+namespace {
+
+void encode_observed(JsonValueFrame* frame) {
+    JsonEncoderState& state = frame->state;
+    World& world = state.world;
+    state.user.remember(frame->value);
+    if (state.user.encodes(*frame->type)) {
+        const UserEncodingResult result = state.user.encode(frame->value);
+        const bool endsWithNul = result.text && !result.length;
+        const std::string_view text(result.text, endsWithNul ? strlen(result.text) : result.length);
+        state.out._zeq_ej_append(text);
         if (world.mode.tracing) trace_user_text(world, text);
-        return user.release();
+        return state.user.release();
     }
-    const uint64_t start = out.written();
-    call_handler(world, world.handlers.jsonEncodeHandlers, frame.type->kind, &frame);
-    if (world.mode.tracing) trace_complete(world, frame.value, out.text_since(start));
+    const uint64_t start = state.out.written();
+    call_handler(world, world.handlers.jsonEncodeHandlers, frame->type->kind, frame);
+    if (world.mode.tracing) trace_complete(world, frame->value, state.out.text_since(start));
+}
+
+AnyHandler handler_for(const World& world, const TypeRecord& type) {
+    JsonEncodeHandler* const linked =
+        handler_in<JsonValueFrame>(world.handlers.jsonEncodeHandlers, type.kind);
+    const bool isObserved = world.mode.tracing || UserEncoding::may_concern(type);
+    return reinterpret_cast<AnyHandler>(isObserved ? encode_observed
+                                        : linked   ? linked
+                                                   : _zeq_ej_not_supported);
+}
+
+}  // namespace
+
+const JsonDirection JsonEncoderState::kDirection{handler_for,
+                                                 reinterpret_cast<AnyHandler>(_zeq_ej_unbnd_char)};
+
+void JsonEncoderState::_zeq_ej_Type(const ValueRef& stored) {
+    _zeq_ej_Type(description.plan_of(stored.type.record()).way, stored.place, stored.inParent);
 }
 
 void JsonEncoderState::write_stored(std::string_view text, JsonPiece piece) {

@@ -71,34 +71,38 @@ void write_absent_member(JsonValueFrame& frame, const FieldRecord& field, size_t
 
 // ---- SEQUENCE and SET
 
+// Of a component that may be absent: whether it is there, and an ordinary member. Any other is written here.
+[[gnu::noinline]] bool is_ordinary_member(JsonValueFrame& frame, const JsonPlan& plan, size_t index) {
+    const FieldRecord& field = frame.value.type.fields()[index];
+    if (removed(field)) return false;
+    if (!is_sent(frame, field))
+        write_absent_member(frame, field, index, plan.members[index]);
+    else if (&field == plan.holder)
+        _zeq_ej_setseq_rsf(frame, kept_texts(frame.state.world, component_of(frame, field, index)),
+                           JsonPiece::Member);
+    else
+        return true;
+    return false;
+}
+
 void write_members(JsonValueFrame& frame, const JsonPlan& plan) {
     JsonEncoderState& state = frame.state;
-    const std::span<const FieldRecord> fields = frame.value.type.fields();
+    const JsonMember* const members = plan.members;
     state.out.open('{');
-    for (size_t i = 0; i < fields.size(); ++i) {
-        const FieldRecord& field = fields[i];
-        if (!mandatory_in_root(field)) {
-            if (removed(field)) continue;
-            if (!is_sent(frame, field)) {
-                write_absent_member(frame, field, i, plan.members[i]);
-                continue;
-            }
-            if (&field == plan.holder) {
-                _zeq_ej_setseq_rsf(frame, kept_texts(state.world, component_of(frame, field, i)),
-                                   JsonPiece::Member);
-                continue;
-            }
-        }
-        const ValueRef component = component_of(frame, field, i);
-        state.out.begin_member(plan.members[i]);
-        state._zeq_ej_Type(component);
+    unsigned number = 0;
+    for (const FieldRecord& field : frame.value.type.fields()) {
+        const JsonMember& member = members[number++];
+        if (!mandatory_in_root(field) && !is_ordinary_member(frame, plan, number - 1)) continue;
+        frame.enter(field, number);
+        state.out.begin_member(member);
+        state._zeq_ej_Type(member.way, frame.value.place + field.offset);
     }
     state.out.close('}');
 }
 
 // The root comes first, then the additions. A null holds the place of an absent component, and is written
 // only when something follows it; so is a NULL of the root.
-void write_positions(JsonValueFrame& frame, const JsonPlan& plan) {
+[[gnu::noinline]] void write_positions(JsonValueFrame& frame, const JsonPlan& plan) {
     JsonEncoderState& state = frame.state;
     const std::span<const FieldRecord> fields = frame.value.type.fields();
     size_t pending = 0;
@@ -205,12 +209,13 @@ void _zeq_ej_unbnd_seqof(JsonValueFrame* frame) {
         trace_before_parts(state.world, Category::Count, static_cast<int64_t>(count));
 
     const bool isObject = state.description.has(*frame->type, ZEQ_JSON_OBJECT);
+    const JsonWay& way = state.description.plan_of(elements.type().record()).way;
     frame->kind = FrameKind::Elements;
     state.out.open(isObject ? '{' : '[');
     for (const ValueRef element : elements) {
         ++frame->number;
         state.out.begin_item();
-        isObject ? _zeq_ej_seq2(state, element) : state._zeq_ej_Type(element);
+        isObject ? _zeq_ej_seq2(state, element) : state._zeq_ej_Type(way, element.place);
     }
     state.out.close(isObject ? '}' : ']');
 }

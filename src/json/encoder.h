@@ -28,16 +28,21 @@ struct JsonEncoderState {
     JsonEncoderState(World& theWorld, Output& output)
         : world(theWorld),
           out(theWorld, output),
-          description(theWorld),
+          description(theWorld, kDirection),
           user(theWorld, UserEncoding::kJson),
           checking(!(theWorld.mode.callFlags & NOCONSTRAIN)) {}
 
-    void _zeq_ej_Type(const ValueRef& stored) {
-        JsonValueFrame frame(*this, stored);
-        if (world.mode.tracing || UserEncoding::may_concern(*frame.type)) [[unlikely]]
-            return encode_observed(frame);
-        call_handler(world, world.handlers.jsonEncodeHandlers, frame.type->kind, &frame);
+    // Most values are short plain texts, whose handler's work is done here.
+    [[gnu::always_inline]] void _zeq_ej_Type(const JsonWay& way, uint8_t* place, bool inParent = true) {
+        JsonValueFrame frame(*this, {{world.schema, way.type}, place, inParent});
+        if (way.usualText) {
+            const StringView text = string_of(frame.value);
+            if (text.count < way.usualText && text.octets() && out.write_plain(text.octets(), text.count))
+                return;
+        }
+        reinterpret_cast<JsonEncodeHandler*>(way.handler)(&frame);
     }
+    void _zeq_ej_Type(const ValueRef& stored);
 
     // A string has `count` units: no more than it may have, and somewhere to read them from.
     void check_size(const ValueRef& value, uint64_t count, const void* contents) const {
@@ -55,7 +60,7 @@ struct JsonEncoderState {
     bool checking;
 
 private:
-    void encode_observed(JsonValueFrame& frame);
+    static const JsonDirection kDirection;
 };
 
 }  // namespace qorvun

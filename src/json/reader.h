@@ -134,12 +134,16 @@ public:
 
     JsonString zeqJDecodeString(Characters characters) {
         require(JsonToken::String);
+        if (const auto plain = take_plain(SIZE_MAX)) return {as_text(*plain), true};
+        return {resolve_string(characters), false};
+    }
+    // The same for a plain one that is shorter than `limit`; any other stays unread.
+    std::optional<std::span<const uint8_t>> take_plain(size_t limit) {
         const uint8_t* const start = cursor_.at;
         const uint8_t* const stop = end_of_plain(start, end_);
-        if (stop == end_ || *stop != '"') [[unlikely]]
-            return {resolve_string(characters), false};
+        if (stop == end_ || *stop != '"' || static_cast<size_t>(stop - start) >= limit) return {};
         cursor_.at = stop + 1;
-        return {as_text({start, stop}), true};
+        return std::span(start, stop);
     }
     // A name, or another short text. One that is too long raises `row` with `what`, or without that with
     // itself.

@@ -42,8 +42,9 @@ void JsonWriter::_zeq_ej_print_indent() {
     append_repeated(level_, ' ');
 }
 
-void JsonWriter::write_name(std::string_view name) {
+void JsonWriter::begin_escaped_member(std::string_view name) {
     if (!name.data()) fail(world_, Row::JsonInvalidEncoding, "member name");
+    begin_item();
     _zeq_ej_string(name);
     _zeq_ej_append_char(':');
 }
@@ -68,7 +69,8 @@ void JsonWriter::append_character(uint32_t code) {
     at_ = at;
 }
 
-void JsonWriter::write_any_string(std::span<const uint8_t> text, bool isUtf8) {
+void JsonWriter::_zeq_ej_string(std::span<const uint8_t> text, bool isUtf8) {
+    if (text.size() <= kLongestName && write_plain(text.data(), text.size())) return;
     _zeq_ej_append_char('"');
     for (const uint8_t *at = text.data(), *const end = at + text.size(); at != end;) {
         if (kIsPlain[*at]) {

@@ -46,10 +46,19 @@ public:
 
     // An item of an object, up to its value.
     void begin_member(const JsonMember& member) {
-        begin_item();
-        member.label.empty() ? write_name(member.name) : append_short(member.label);
+        if (member.label.empty()) [[unlikely]]
+            return begin_escaped_member(member.name);
+        begin_member(member.label);
     }
-    void begin_member(std::string_view label) { begin_member({{}, label}); }
+    [[gnu::always_inline]] void begin_member(std::string_view label) {
+        // Without a new line, the comma is written anyway, and the label takes its place in the first item.
+        const bool hasComma = isCompact_ ? !std::exchange(isEmpty_, false) : (begin_item(), false);
+        uint8_t* at = out_.room_behind(at_, label.size() + 1);
+        *at = ',';
+        at += hasComma;
+        at_ = at + label.size();
+        copy_short(at, as_octets(label).data(), label.size());
+    }
 
     // ---- values
 
@@ -68,17 +77,16 @@ public:
     }
 
     // Strings, with their quotes. A text that isn't UTF-8 has one octet for each character.
-    void _zeq_ej_string(std::span<const uint8_t> text, bool isUtf8 = true) {
-        const uint8_t* const end = text.data() + text.size();
-        if (text.size() > kLongestName || end_of_plain(text.data(), end) != end) [[unlikely]]
-            return write_any_string(text, isUtf8);
-        uint8_t* const at = out_.room_behind(at_, text.size() + 2);
-        at[0] = '"';
-        copy_short(at + 1, text.data(), text.size());
-        at[text.size() + 1] = '"';
-        at_ = at + text.size() + 2;
-    }
+    void _zeq_ej_string(std::span<const uint8_t> text, bool isUtf8 = true);
     void _zeq_ej_string(std::string_view text) { _zeq_ej_string(as_octets(text)); }
+    // The same for a text of up to kLongestName octets, if it is plain.
+    [[gnu::always_inline]] bool write_plain(const uint8_t* text, size_t size) {
+        uint8_t* const at = out_.room_behind(at_, size + 2);
+        const bool isPlain = copy_plain(at + 1, text, size);
+        at[0] = at[size + 1] = '"';
+        at_ = isPlain ? at + size + 2 : at;
+        return isPlain;
+    }
     void write_wide_string(const StringView& characters);
 
     // Parts of a string.
@@ -87,14 +95,8 @@ public:
     void append_repeated(uint64_t count, char character);
 
 private:
-    void append_short(std::string_view text) {
-        uint8_t* const at = out_.room_behind(at_, text.size());
-        copy_short(at, as_octets(text).data(), text.size());
-        at_ = at + text.size();
-    }
     void _zeq_ej_print_indent();
-    void write_name(std::string_view name);
-    void write_any_string(std::span<const uint8_t> text, bool isUtf8);
+    void begin_escaped_member(std::string_view name);
     void append_character(uint32_t code);
     template <class Write>
     void append_digits(std::span<const uint8_t> octets, size_t group, size_t digits, Write write);
