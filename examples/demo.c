@@ -14,6 +14,7 @@ static const struct {
     {"UNALIGNED PER", ZEQ_PER_UNALIGNED},
     {"OER", ZEQ_OER},
     {"XER", ZEQ_XER},
+    {"JSON", ZEQ_JSON},
 };
 
 static ChildInformation children[] = {
@@ -43,7 +44,7 @@ static void send_and_receive(void) {
     DataBuffer encoding = {0, NULL};
     check(zeqEncode(&world, PERSONNEL_RECORD_PDU, &john, &encoding));
     printf("%d octets\n", (int)encoding.length);
-    if (zeqGetEncodingRules(&world) == ZEQ_XER)
+    if (zeqGetEncodingRules(&world) == ZEQ_XER || zeqGetEncodingRules(&world) == ZEQ_JSON)
         printf("%.*s\n", (int)encoding.length, (const char *)encoding.value);
     else
         zeqPrintHex(&world, encoding.value, (long)encoding.length);

@@ -178,8 +178,9 @@ static const TypeRecord types[TYPE_COUNT] = {
 };
 
 /* The encoding rules that the module was compiled for: a bit each for BER, ALIGNED and
- * UNALIGNED PER, DER, XER, CXER, CER and OER. */
-static const uint8_t builtFor[] = {1 << 0 | 1 << 1 | 1 << 2 | 1 << 3 | 1 << 4 | 1 << 5 | 1 << 7, 1 << (12 - 8)};
+ * UNALIGNED PER, DER, XER, CXER, CER, OER and JSON. */
+static const uint8_t builtFor[] = {1 << 0 | 1 << 1 | 1 << 2 | 1 << 3 | 1 << 4 | 1 << 5 | 1 << 7,
+                                   1 << (12 - 8) | 1 << (14 - 8)};
 
 /* The kinds that the module uses, for the rules that take a handler for each. */
 static const uint32_t kinds[] = {ZEQ_KIND_SET, ZEQ_KIND_SEQUENCE, ZEQ_KIND_SEQUENCE_OF_POINTER,
@@ -194,6 +195,10 @@ static XerDecodeHandler *const xerDecoders[] = {_zeq_dx_seq, _zeq_dx_seq, _zeq_d
                                                 _zeq_dx_nlltrm_char};
 static XerEncodeHandler *const xerEncoders[] = {_zeq_ex_seq, _zeq_ex_seq, _zeq_ex_unbnd_seqof, _zeq_ex_int,
                                                 _zeq_ex_nlltrm_char};
+static JsonDecodeHandler *const jsonDecoders[] = {_zeq_dj_seq, _zeq_dj_seq, _zeq_dj_unbnd_seqof, _zeq_dj_int,
+                                                  _zeq_dj_nlltrm_char};
+static JsonEncodeHandler *const jsonEncoders[] = {_zeq_ej_seq, _zeq_ej_seq, _zeq_ej_unbnd_seqof, _zeq_ej_int,
+                                                  _zeq_ej_nlltrm_char};
 
 /* zeqinit calls this once. */
 static void link_library(ZeqGlobal *world) {
@@ -206,6 +211,8 @@ static void link_library(ZeqGlobal *world) {
     zeqLinkEOer(world, KIND_COUNT, kinds, oerEncoders);
     zeqLinkDXer(world, KIND_COUNT, kinds, xerDecoders);
     zeqLinkEXer(world, KIND_COUNT, kinds, xerEncoders);
+    zeqLinkDJson(world, KIND_COUNT, kinds, jsonDecoders);
+    zeqLinkEJson(world, KIND_COUNT, kinds, jsonEncoders);
     zeqLinkCmpValue(world);
 }
 

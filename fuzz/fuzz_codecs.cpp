@@ -13,6 +13,7 @@
 #include "qorvun/link.h"
 #include "qorvun/values.h"
 #include "samples.h"
+#include "support/json_codec.h"
 #include "support/oer_links.h"
 #include "support/per_link.h"
 #include "support/test_world.h"
@@ -30,9 +31,10 @@ struct Rule {
 constexpr Rule kRules[] = {{ZEQ_BER, false}, {ZEQ_DER, true},          {ZEQ_CER, true},
                            {ZEQ_OER, false}, {ZEQ_COER, true},         {ZEQ_XER, false},
                            {ZEQ_CXER, true}, {ZEQ_PER_ALIGNED, false}, {ZEQ_PER_UNALIGNED, false},
-                           {ZEQ_CPER, true}, {ZEQ_CUPER, true}};
-const std::vector<test::Link> kLinks = {zeqLinkBer,      zeqLinkDer,     zeqLinkCer,     zeqLinkBerReal,
-                                        zeqLinkCmpValue, test::link_oer, test::link_xer, test::link_per};
+                           {ZEQ_CPER, true}, {ZEQ_CUPER, true},        {ZEQ_JSON, false}};
+const std::vector<test::Link> kLinks = {zeqLinkBer,     zeqLinkDer,      zeqLinkCer,
+                                        zeqLinkBerReal, zeqLinkCmpValue, test::link_oer,
+                                        test::link_xer, test::link_per,  test::link_json};
 
 enum Room : uint8_t { kUnlimited, kRestrained, kCallersBuffer, kRooms };
 
@@ -143,6 +145,9 @@ private:
     void send_back(void* value) {
         const DataBuffer encoding = encode(value);
         if (!encoding.value) return;
+        if (rule_.rules == ZEQ_JSON &&
+            !test::is_strict_json({static_cast<const char*>(encoding.value), encoding.length}))
+            fail("No JSON: " + test::to_hex(encoding));
         if (!fits_exactly(value, encoding)) fail("A buffer of the length asked for doesn't fit");
 
         void* again = nullptr;
@@ -178,6 +183,10 @@ private:
         // PER takes the fields of a TIME as they come, such as the hour 31.
         if (is_per(rule_.rules) && holds_times(type())) return {};
         const Row row = world_.core().lastErrorRow;
+        // The JSON decoder keeps texts, wide characters and TIME values without a look at them.
+        constexpr Row kUncheckedInJson[] = {Row::JsonInvalidEncoding, Row::JsonBadUnicode,
+                                            Row::TimeOutOfRange};
+        if (rule_.rules == ZEQ_JSON && std::ranges::count(kUncheckedInJson, row)) return {};
         if (!(flags_ & NOCONSTRAIN) && row != Row::BadOid && row != Row::BadOidValue &&
             row != Row::ObjectHandleFragmented && !std::ranges::count(kFromLaterVersions, row) &&
             !std::ranges::count(kWithoutContents, row))

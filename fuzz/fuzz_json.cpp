@@ -42,8 +42,7 @@ struct Instructed {
     Type colour = enumerated({{"red", 0}, {"blue", -7}}, {{"black", 7}});
     Type map =
         set_of(sequence("Pair", {{"key", utf8()}, {"value", colour}}), Store::Inline).size(0, 2).extensible();
-    Type all = sequence("All", {{"few", few}, {"many", many, optional}, {"counted", counted}, {"map", map}})
-                   .automatic_tags();
+    Type all = sequence("All", {{"few", few}, {"many", many, optional}, {"counted", counted}, {"map", map}});
 };
 
 const Instructed& instructed() {
