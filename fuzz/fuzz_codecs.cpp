@@ -255,9 +255,10 @@ void write_seeds(const std::filesystem::path& folder) {
             const bool isBers = world.core().is_ber() && !sample.holdsXml;
             if (world.code() && !isBers) continue;
             if (world.code()) throw std::invalid_argument(sample.value + ": " + encoding);
-            // A sample that is refused would lead the search nowhere.
+            // A sample that is refused would lead the search nowhere. An ANY in place has no BER decoder.
             if (isBers && kRules[rule].rules == ZEQ_BER &&
-                (world.decode(sample.type, encoding), world.code()))
+                (world.decode(sample.type, encoding), world.code()) &&
+                world.core().lastErrorRow != Row::CannotHappen)
                 throw std::invalid_argument(sample.value + ": " + world.message());
             const Header header{.rule = rule,
                                 .relaySafe = sample.relaySafe,

@@ -83,10 +83,11 @@ Sample side_by_side(const Sample& sample) {
 }
 
 std::vector<Sample> records() {
-    const Type name = sequence("Name", {{"given", visible()},
-                                        {"initial", visible(Store::Terminated).pointer(), optional},
-                                        {"family", visible(Store::Inline).size(1, 12)}})
-                          .implicit(1, TagClass::Application);
+    const Type name =
+        sequence("Name", {{"given", visible()},
+                          {"initial", visible(Store::Terminated).pointer().implicit(0), optional},
+                          {"family", visible(Store::Inline).size(1, 12)}})
+            .implicit(1, TagClass::Application);
     const Type person =
         set("Person", {{"name", name},
                        {"title", visible().tagged(0), default_("\"Mr\"")},
