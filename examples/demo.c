@@ -69,5 +69,12 @@ int main(void) {
         check(zeqSetEncodingRules(&world, rules[i].number));
         send_and_receive();
     }
+
+    /* A VisibleString has no control characters, and no encoder lets one pass. */
+    children[1].name.initial = "\t";
+    DataBuffer refused = {0, NULL};
+    check(zeqSetEncodingRules(&world, ZEQ_BER));
+    if (zeqEncode(&world, PERSONNEL_RECORD_PDU, &john, &refused) == ZEQ_CONSTRAINT_VIOLATED)
+        printf("\nWith a tab for an initial: %s", zeqGetErrMsg(&world));
     zeqterm(&world);
 }

@@ -213,13 +213,13 @@ static void link_library(ZeqGlobal *world) {
     zeqLinkEXer(world, KIND_COUNT, kinds, xerEncoders);
     zeqLinkDJson(world, KIND_COUNT, kinds, jsonDecoders);
     zeqLinkEJson(world, KIND_COUNT, kinds, jsonEncoders);
-    zeqLinkCmpValue(world);
+    zeqLinkConstraint(world); /* with the comparer */
 }
 
 ControlTable personnelTable = {
     .initRoutine = link_library,
     .layoutVersion = ZEQ_LAYOUT_VERSION,
-    .flags = ZEQ_TABLE_NAMES,
+    .flags = ZEQ_TABLE_NAMES | ZEQ_TABLE_CONSTRAINTS,
     .tagLookup = -1, /* no list of PDUs by tag */
     .pduMap = pdus,
     .pduCount = sizeof pdus / sizeof *pdus,

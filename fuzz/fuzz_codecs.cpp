@@ -8,8 +8,11 @@
 #include <filesystem>
 #include <fstream>
 
+#include "constraints/checker.h"
 #include "core/call.h"
+#include "core/restore.h"
 #include "core/rules.h"
+#include "qorvun/constraints.h"
 #include "qorvun/link.h"
 #include "qorvun/values.h"
 #include "samples.h"
@@ -62,8 +65,11 @@ constexpr uint32_t kFlags[] = {
     ZEQ_CHECK_STORED_XML,
 };
 
+// Like decoders, encoders take the keys of later versions of an object set.
+constexpr uint32_t kUsualFlags = ZEQ_AUTO_ENCODE_WITHOUT_CHECKING_CONSTRAINT;
+
 uint32_t flags_of(const Header& header) {
-    uint32_t flags = 0;
+    uint32_t flags = kUsualFlags;
     for (size_t i = 0; i < std::size(kFlags); ++i)
         if (header.flags >> i & 1) flags |= kFlags[i];
     return flags;
@@ -82,6 +88,9 @@ TestWorld& world_for(bool relaySafe) {
         for (const Sample& sample : samples()) types.push_back(sample.type);
         auto* const world =
             new TestWorld(types, {.links = kLinks, .relaySafe = keepsExtensions, .identifiesPdus = true});
+        zeqLinkConstraint(*world);
+        zeqLinkPatternConstraint(*world);
+        zeqSetFlags(*world, kUsualFlags);
         zeqSetUserVprint(*world, nullptr, print_nowhere);
         return world;
     };
@@ -133,6 +142,7 @@ public:
         const int code = decode(encoding, value);
         zeqSetFlags(world_, flags_);
         if (code == 0) {
+            if (flags_ & NOCONSTRAIN) check_with_and_without_plans(value);
             send_back(value);
             if (!buffer) release(value);
         } else if (value != buffer.get()) {
@@ -142,6 +152,27 @@ public:
     }
 
 private:
+    // Nobody has checked this value yet, so it may be wrong in any way.
+    void check_with_and_without_plans(void* value) {
+        const auto outcome = [&] {
+            const int code =
+                run_call(world_.core(), {.operation = ZEQ_CHECKING, .isService = true}, [&](World& w) {
+                    w.mode.callFlags = flags_ | (flags_ & DEFINITE ? STRICT_CONSTRAINT_CHECKING : 0);
+                    w.record->pduNumber = static_cast<uint32_t>(pdu_);
+                    const Frame root(w, nullptr, FrameKind::Root);
+                    return zeqConstrainFp(w.record, pdu_, value, w.record->controlTable);
+                });
+            return code ? std::string(zeqGetErrMsg(world_)) : "";
+        };
+        const std::string planned = outcome();
+        const Restore linked(zeqConstrainFp);
+        zeqConstrainFp = [](ZeqGlobal* record, int pdunum, void* checked, ControlTable*) {
+            Checker(*world_of(record), {.thorough = true}).check_pdu(pdunum, checked);
+            return 0;
+        };
+        if (outcome() != planned) fail("By its plans the checker says: " + planned);
+    }
+
     void send_back(void* value) {
         const DataBuffer encoding = encode(value);
         if (!encoding.value) return;

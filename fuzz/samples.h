@@ -15,4 +15,6 @@ struct Sample {
 
 const std::vector<Sample>& samples();
 
+std::vector<Sample> constrained_types();  // a part of them
+
 }  // namespace qorvun::fuzz

@@ -36,22 +36,23 @@ public:
     bool partial() const { return options_.partial; }
 
     // Has the decoded value of an open type checked, if it holds one, by the checker that is linked.
-    void check_decoded(const Check& check, const OpenTypeRef& open);
+    void check_decoded(ContextFrame& frame, const OpenTypeRef& open);
 
     // Judges the relation at the head of a list, and the records behind it: now when the referenced component
     // has been visited, else at the end of its scope. False outside of scopes.
     bool relate(const Check& check, ConstraintList list);
 
-    // The table constraint on a key and the relations beside it look for the same object.
-    struct FoundObject {
-        const ObjectSetRecord* set = nullptr;
-        const FieldRecord* field = nullptr;
-        const uint8_t* key = nullptr;
-        void* object = nullptr;
-    } lastFound;
+    // The first object of a set that has a key, which is stored as the field stores its own. The last answer
+    // is kept, since the table constraint on a key and the relations beside it ask for the same object.
+    void* object_with(const ObjectSetRecord& set, const FieldRecord& field, const ValueRef& key);
+    void forget_objects() { found_ = {}; }
 
 private:
-    struct Referenced;
+    struct Referenced {
+        Referenced* next;
+        const FieldRecord* field;
+        ValueRef value;  // followed
+    };
     struct QueuedRelation;
 
     // Work memory that can go back unless a relation has been queued in it meanwhile.
@@ -68,6 +69,13 @@ private:
         Referenced* referenced = nullptr;
         QueuedRelation* first = nullptr;
         QueuedRelation* last = nullptr;
+    };
+
+    struct FoundObject {
+        const ObjectSetRecord* set = nullptr;
+        const FieldRecord* field = nullptr;
+        const uint8_t* key = nullptr;
+        void* object = nullptr;
     };
 
     // ---- walk.cpp
@@ -87,17 +95,26 @@ private:
             release_work(world_, scratch.mark);
     }
 
+    // ---- open_types.cpp; like a test, it only ever says yes
+    bool look_up(const Plan& plan, uint8_t* place, bool inParent);
+
     // ---- scopes.cpp
     void note_referenced(const Step& step, uint8_t* parent);
     void buildList(const Check& check, ConstraintList list, Scope& scope);
     void judge_queued(Scope& scope);
-    static const ValueRef* find_referenced(const Scope& scope, const FieldRecord& field);
+    static const ValueRef* find_referenced(const Scope& scope, const FieldRecord& field) {
+        for (const Referenced* referenced = scope.referenced; referenced; referenced = referenced->next)
+            if (referenced->field == &field) return &referenced->value;
+        return nullptr;
+    }
 
     World& world_;
     Options options_;
     Plans plans_;
     Scope* scope_ = nullptr;
     size_t queued_ = 0;  // relations, in all scopes
+    FoundObject found_;
+    const void* entered_ = nullptr;  // the open type whose decoded value has been checked last
     bool inContained_ = false;
 };
 

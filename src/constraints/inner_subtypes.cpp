@@ -24,10 +24,6 @@ bool child_satisfies(const Check& parent, const ValueRef& child, const TypeRef& 
     return false;
 }
 
-bool is_among(std::span<const FieldRecord> fields, const FieldRecord& field) {
-    return &field >= fields.data() && &field < fields.data() + fields.size();
-}
-
 class ComponentsCheck {
 public:
     ComponentsCheck(const Check& check, const ConstraintRecord& record)
@@ -74,7 +70,7 @@ private:
     // place.
     const FieldRecord* own_field(const ComponentsEntry& entry) const {
         const FieldRecord& listed = schema_.field(entry.field);
-        if (is_among(fields_, listed)) return removed(listed) ? nullptr : &listed;
+        if (is_field_of(value_.type, listed)) return removed(listed) ? nullptr : &listed;
         const char* const name = component_name(schema_, listed);
         for (size_t i = 0; i < fields_.size(); ++i) {
             const char* const ownName = component_name(schema_, fields_[i]);

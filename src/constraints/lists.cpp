@@ -24,7 +24,7 @@ bool check_user_function(const Check& check, const ConstraintRecord& record) {
     void* handle = check.held.place;
     const int result = call_application(
         check.world, [&] { return function(check.world.record, check.held.place, &handle); });
-    check.checker.lastFound = {};  // it may have changed an object set
+    check.checker.forget_objects();  // it may have changed an object set
     check.pending.note(Row::UserConstraintFailed, static_cast<uint64_t>(int64_t{result}));
     return result == 0;
 }

@@ -12,7 +12,6 @@ namespace qorvun {
 
 namespace {
 
-constexpr uint8_t kTakesAnyValue = 0x08;        // a flag of a class's field
 constexpr uint64_t kExactObjectSets = 0x80000;  // a compatibility flag
 
 bool is_decoding(const World& world) {
@@ -57,7 +56,7 @@ public:
         : check_(check), world_(check.world), set_(set), field_(field), type_(world_.type(field.type)) {}
 
     bool is_unique() const { return field_.flags & ZEQ_FIELD_UNIQUE; }
-    bool takes_any_value() const { return field_.flags & kTakesAnyValue; }
+    bool takes_any_value() const { return qorvun::takes_any_value(field_); }
     Kind kind() const { return type_.kind(); }
 
     // The type that an object names; among several, the wanted one.
@@ -77,23 +76,20 @@ public:
             const int64_t number = OpenTypeRef(value).pdu_number();
             return number_in(object, number) == number;
         }
+        if (!is_field_of(world_.type(set_.classType), field_)) return true;  // of an object inside of it
         const ValueRef own = object_field(world_.type(set_.classType), object, field_);
         if (!own.place) return false;
         if (kind() == Kind::OpenType && value.type.kind() == Kind::OpenType)
             return same_contents(OpenTypeRef(own), OpenTypeRef(value));
-        if (!stores_alike(value.type)) return same_in_any_form(world_, value, own);
+        if (!stores_alike(type_, value.type)) return same_in_any_form(world_, value, own);
         return same_key(world_, own, {type_, value.place, value.inParent});
     }
 
     // The first object that holds the value.
     void* find(const ValueRef& value) const {
-        if (!stores_alike(value.type) || kind() == Kind::OpenType)
+        if (!stores_alike(type_, value.type) || kind() == Kind::OpenType)
             return first_that([&](void* object) { return holds(object, value); });
-        Checker::FoundObject& last = check_.checker.lastFound;
-        if (last.key != value.place || last.field != &field_ || last.set != &set_)
-            last = {&set_, &field_, value.place,
-                    find_object(world_, set_, field_, {type_, value.place, value.inParent})};
-        return last.object;
+        return check_.checker.object_with(set_, field_, value);
     }
 
     template <class Wanted>
@@ -104,21 +100,6 @@ public:
     }
 
 private:
-    bool stores_alike(const TypeRef& other) const {
-        if (other->kind != type_->kind || other->fieldWidth != type_->fieldWidth ||
-            other->dataOffset != type_->dataOffset)
-            return false;
-        switch (other.traits().storage) {
-            case Storage::Native:
-            case Storage::Fixed:
-                return other->valueSize == type_->valueSize &&
-                       (other.family() != Family::BitString || other->bound == type_->bound);
-            default:
-                return other.family() != Family::EncodedOid ||
-                       oid_in_place(other.record()) == oid_in_place(type_.record());
-        }
-    }
-
     // What is still encoded can't be compared.
     bool same_contents(const OpenTypeRef& own, const OpenTypeRef& open) const {
         if (!open.decoded()) return has_encoding(open);
@@ -149,11 +130,41 @@ bool accept_contents(const Check& check, const Column& column, void* object, con
         const int64_t number = column.number_in(object, 0);
         if (fits_unsigned(static_cast<uint64_t>(number), open.pdu_width())) open.set_pdu_number(number);
     }
-    if (!has_encoding(open)) check.checker.check_decoded(check, open);
+    if (!has_encoding(open)) check.checker.check_decoded(*check.frame, open);
     return true;
 }
 
 }  // namespace
+
+void* Checker::object_with(const ObjectSetRecord& set, const FieldRecord& field, const ValueRef& key) {
+    if (found_.key != key.place || found_.field != &field || found_.set != &set)
+        found_ = {&set, &field, key.place,
+                  find_object(world_, set, field, {world_.type(field.type), key.place, key.inParent})};
+    return found_.object;
+}
+
+bool Checker::look_up(const Plan& plan, uint8_t* place, bool inParent) {
+    const auto& [others, relation] = *plan.lookup;
+    const ValueRef value = ValueRef{plan.type, place, inParent}.follow();
+    const ObjectSetRecord* const set = object_set(world_, relation.set);
+    if (!set || !value.place || !others.passes(place)) return false;
+    if (!relation.component) return object_with(*set, *relation.keyField, value);
+
+    const ValueRef* const key =
+        scope_ ? find_referenced(*relation.scope_among(scope_), *relation.component) : nullptr;
+    const auto* const object =
+        static_cast<uint8_t*>(key && key->place ? object_with(*set, *relation.keyField, *key) : nullptr);
+    if (!object) return false;
+    const uint8_t* const field = object + relation.field->offset;
+    if (value.type.kind() != Kind::OpenType)
+        return value.count_field() == zeq_get_uint(field, value.type->fieldWidth);
+
+    const OpenTypeRef open(value);
+    if (open.pdu_number() != number_in_values(world_, load<uint16_t>(field)) || open.encoding()) return false;
+    Frame frame(world_, &plan.type.record());
+    check_decoded(frame, open);
+    return true;
+}
 
 bool check_open_type_pdu(const Check& check, const ConstraintRecord& record) {
     if (check.held.type.kind() != Kind::OpenType) return true;
@@ -162,7 +173,7 @@ bool check_open_type_pdu(const Check& check, const ConstraintRecord& record) {
     check.pending.note(Row::TypeConstraintViolated, static_cast<uint64_t>(open.pdu_number()));
     if (has_encoding(open) || names_open_type(check.world, expected)) return true;
     if (open.pdu_number() != expected) return is_decoding(check.world) && !open.decoded();
-    check.checker.check_decoded(check, open);
+    check.checker.check_decoded(*check.frame, open);
     return true;
 }
 
@@ -175,7 +186,7 @@ bool checkTableConstraint(const Check& check, const ConstraintRecord& record) {
     const Column column(check, *set, check.world.schema.field(low_half(record)));
     const bool member = (column.takes_any_value() ? set->first != nullptr : column.find(value) != nullptr) ||
                         (takes_unknown_values(check) && extensible_set(check.world, high_half(record)));
-    if (member && isOpenType) check.checker.check_decoded(check, OpenTypeRef(value));
+    if (member && isOpenType) check.checker.check_decoded(*check.frame, OpenTypeRef(value));
     check.pending.note(Row::TableConstraintViolated);
     return member;
 }

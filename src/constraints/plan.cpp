@@ -45,6 +45,14 @@ bool checkEligibility(const TypeRef& type) {
            std::ranges::find(kUnknownCharacters, type->universalTag) == std::end(kUnknownCharacters);
 }
 
+bool stores_alike(const TypeRef& a, const TypeRef& b) {
+    if (a->kind != b->kind || a->fieldWidth != b->fieldWidth || a->dataOffset != b->dataOffset) return false;
+    const Storage storage = a.traits().storage;
+    if (storage == Storage::Native || storage == Storage::Fixed)
+        return a->valueSize == b->valueSize && (a.family() != Family::BitString || a->bound == b->bound);
+    return a.family() != Family::EncodedOid || oid_in_place(a.record()) == oid_in_place(b.record());
+}
+
 Plans::Plans(World& world, Manner manner, bool thorough)
     : world_(world),
       plans_(plans_of<Plan>(world, 2 * static_cast<unsigned>(manner) + thorough)),
@@ -68,7 +76,7 @@ void Plans::make(Plan& plan, const TypeRef& type) {
         return;
     }
     const Plan::Inside inside = inside_of(type);
-    plan.own = thorough_ ? Test{} : own_test(world_, type, manner_);
+    if (!thorough_) find_short_form(world_, plan, manner_);
     plan.opensScope = manner_ != Manner::UserOnly && numbers_scope(type.record()) &&
                       (inside == Plan::Components || inside == Plan::Alternative);
     plan.steps = steps_inside(type, inside);

@@ -8,6 +8,7 @@
 #include <span>
 
 #include "core/world.h"
+#include "model/constraints.h"
 #include "model/value.h"
 
 namespace qorvun {
@@ -55,6 +56,14 @@ private:
     }
 };
 
+// The short form of a list with a table constraint or a component relation. Object sets may change, so it is
+// no test; but everything about it that can't has been looked at: the key is stored as the objects store
+// theirs, and the constrained field is a number or a type field that every object has in place.
+struct Lookup {
+    Test others;                 // of the rest of the list
+    ComponentRelation relation;  // without a component: a table constraint, whose value is the key
+};
+
 struct Plan;
 
 // A component or alternative.
@@ -91,7 +100,8 @@ struct Plan {
     Inside inside = Unplanned;
     bool opensScope = false;
     TypeRef type;
-    Test own;  // of the type's own constraints and the checks of its kind
+    Test own;                        // of the type's own constraints and the checks of its kind
+    const Lookup* lookup = nullptr;  // in its place
     // Components that need a visit; all alternatives; the element.
     std::span<const Step> steps;
 
@@ -123,14 +133,27 @@ private:
     bool thorough_;
 };
 
-// The test of what a type's own list and the checks of its kind demand.
-Test own_test(World& world, const TypeRef& type, Manner manner);
+// Gives a plan the test or the lookup for what its type's own list and the checks of its kind demand.
+void find_short_form(World& world, Plan& plan, Manner manner);
+
+// Whether a value of one type can be read as one of the other.
+bool stores_alike(const TypeRef& a, const TypeRef& b);
+
+// A field of a class that fits every value.
+inline bool takes_any_value(const FieldRecord& field) {
+    return field.flags & 0x08;
+}
 
 // The full checker leaves segmented strings, mixed REALs and strings of unknown character sets alone.
 bool checkEligibility(const TypeRef& type);
 
 // A SET, SEQUENCE, CHOICE, list or string with contents: a value that must be there, constrained or not.
 bool is_constructed(const TypeRef& type);
+
+inline bool is_field_of(const TypeRef& type, const FieldRecord& field) {
+    const std::span<const FieldRecord> fields = type.fields();
+    return &field >= fields.data() && &field < fields.data() + fields.size();
+}
 
 inline bool is_list(const TypeRef& type) {
     return type.family() == Family::SetOf || type.family() == Family::SequenceOf;
@@ -180,8 +203,12 @@ inline bool must_be_enumerator(const TypeRef& type, bool strict) {
         case Terminated: {
             const uint64_t longest = lower + span;
             uint64_t count = 0;
-            while (alphabet[place[count]] && count != longest) ++count;
-            return !place[count] && count >= lower;
+            // In memory of its own a text has its NUL; in its parent it may lack that.
+            if (follows)
+                while (alphabet[place[count]]) ++count;
+            else
+                while (alphabet[place[count]] && count != longest) ++count;
+            return !place[count] && holds(count);
         }
         case Oid: {
             const uint64_t count = zeq_get_uint(place, width);

@@ -9,12 +9,6 @@
 
 namespace qorvun {
 
-struct Checker::Referenced {
-    Referenced* next;
-    const FieldRecord* field;
-    ValueRef value;  // followed; without a place when it is absent
-};
-
 struct Checker::QueuedRelation {
     QueuedRelation* next;
     ConstraintList list;
@@ -44,22 +38,18 @@ ContextFrame* copy_path(World& world, const ContextFrame* frame, const ContextFr
 
 }  // namespace
 
-const ValueRef* Checker::find_referenced(const Scope& scope, const FieldRecord& field) {
-    for (const Referenced* referenced = scope.referenced; referenced; referenced = referenced->next)
-        if (referenced->field == &field) return &referenced->value;
-    return nullptr;
-}
-
 void Checker::note_referenced(const Step& step, uint8_t* parent) {
     if (!scope_) return;
     Referenced* referenced = scope_->referenced;
     while (referenced && referenced->field != step.field) referenced = referenced->next;
+    // As for the decoders: an absent one leaves the say to one that came, and counts only by its DEFAULT.
+    const bool present = step.is_present(parent);
+    if (!present && (referenced || !has_default(*step.field))) return;
     if (!referenced)
         referenced = scope_->referenced =
             new_work<Referenced>(world_, scope_->referenced, step.field, ValueRef{});
-    referenced->value = step.is_present(parent)
-                            ? ValueRef{step.plan->type, parent + step.offset, true}.follow()
-                            : default_or_none(world_.schema, *step.field);
+    referenced->value = present ? ValueRef{step.plan->type, parent + step.offset, true}.follow()
+                                : default_or_none(world_.schema, *step.field);
 }
 
 bool Checker::relate(const Check& check, ConstraintList list) {

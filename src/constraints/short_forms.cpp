@@ -24,15 +24,19 @@ struct Certain {
     Wide lower = -kLargest;  // of the number, or of the size
     Wide upper = kLargest;
     Octets characters = Octets().set();
-    bool readsValue = false;  // the general way would look at it
+    bool readsValue = false;          // the general way would look at it
+    ComponentRelation relation = {};  // with a field: it must hold too; see Lookup
+    bool isEmpty = false;
 
     void narrow(const Certain& other) {
         lower = std::max(lower, other.lower);
         upper = std::min(upper, other.upper);
+        isEmpty |= other.isEmpty || (other.relation.field && !add(other.relation));
         characters &= other.characters;
         readsValue |= other.readsValue;
     }
     void widen(const Certain& other) {
+        isEmpty |= other.isEmpty || other.relation.field;
         if (other.lower <= upper + 1 && lower <= other.upper + 1) {
             lower = std::min(lower, other.lower);
             upper = std::max(upper, other.upper);
@@ -42,6 +46,14 @@ struct Certain {
         }
         characters &= other.characters;
         readsValue |= other.readsValue;
+    }
+
+    // A relation holds only where the table constraint on its field does.
+    bool add(const ComponentRelation& other) {
+        const bool fits = !relation.field || (relation.set == other.set && relation.field == other.field &&
+                                              !(relation.component && other.component));
+        if (!relation.field || other.component) relation = other;
+        return fits;
     }
 };
 
@@ -74,7 +86,7 @@ public:
             if (joint != Operator::Union && is_left_out(record)) return all.value_or(Certain{});
             const std::optional<Certain> one = ofSizes_ ? read_size(record) : read(record);
             if (!one) return std::nullopt;
-            if (!all) all = one;
+            if (!all) all = joint == Operator::Union ? one : Certain{};
             joint == Operator::Union ? all->widen(*one) : all->narrow(*one);
         }
         return all;
@@ -123,6 +135,13 @@ private:
                 inner.included_ = true;
                 return constraints_of(inner.operandType_) ? inner.read(constraints_of(inner.operandType_))
                                                           : Certain{};
+            case CK_TABLE: {
+                const FieldRecord* const field = &schema.field(low_half(record));
+                return Certain{.relation = ComponentRelation{high_half(record), field, field}};
+            }
+            case CK_COMPONENT_RELATION:
+                if (!relation_of(schema, record).component) break;
+                return Certain{.relation = relation_of(schema, record)};
             case CK_EXTENSIBLE:
                 if (is_left_out(record)) break;
                 [[fallthrough]];
@@ -211,26 +230,20 @@ Test::Form form_for(const TypeRef& type, const Certain& certain) {
                         : Test::Number1;
 }
 
-}  // namespace
-
-Test own_test(World& world, const TypeRef& type, Manner manner) {
-    std::optional<Certain> certain = demands_of_kind(type, manner);
-    const std::optional<Certain> ofList = demands_of_list(type, manner);
-    if (!certain || !ofList) return {};
-    certain->narrow(*ofList);
+Test test_for(World& world, const TypeRef& type, Certain certain) {
     const bool follows = behind_pointer(type.record());
-    if (!certain->readsValue) return {.form = Test::Always, .follows = follows && is_constructed(type)};
+    if (!certain.readsValue) return {.form = Test::Always, .follows = follows && is_constructed(type)};
 
     if (is_narrow_text(type) && type->universalTag == kUtf8String)
-        certain->characters &= Octets().set() >> 128;
-    const Test::Form form = form_for(type, *certain);
+        certain.characters &= Octets().set() >> 128;
+    const Test::Form form = form_for(type, certain);
     const bool hasField = form != Test::Terminated && form != Test::Nodes;
     const Wide values =
         Wide{1} << 8 * (hasField ? std::bit_floor(std::clamp<unsigned>(type->fieldWidth, 1, 8)) : 8);
     const bool isSigned = type.kind() == Kind::Integer || type.kind() == Kind::Enumerated;
-    certain->narrow(isSigned ? between(-values / 2, values / 2 - 1)
-                             : between(0, std::min<Wide>(values - 1, capacity_of(type))));
-    if (certain->lower > certain->upper) return {};
+    certain.narrow(isSigned ? between(-values / 2, values / 2 - 1)
+                            : between(0, std::min<Wide>(values - 1, capacity_of(type))));
+    if (certain.lower > certain.upper) return {};
 
     const bool isText = form == Test::Counted || form == Test::Terminated;
     return {
@@ -239,9 +252,45 @@ Test own_test(World& world, const TypeRef& type, Manner manner) {
         .inPlace = form == Test::Oid ? oid_in_place(type.record()) : type.traits().storage == Storage::Inline,
         .width = static_cast<uint8_t>(type->fieldWidth),
         .dataOffset = type->dataOffset,
-        .lower = static_cast<uint64_t>(certain->lower),
-        .span = static_cast<uint64_t>(certain->upper - certain->lower),
-        .alphabet = isText ? table_of(world, certain->characters) : nullptr};
+        .lower = static_cast<uint64_t>(certain.lower),
+        .span = static_cast<uint64_t>(certain.upper - certain.lower),
+        .alphabet = isText ? table_of(world, certain.characters) : nullptr};
+}
+
+bool can_be_looked_up(const TypeRef& type, const ComponentRelation& relation) {
+    const Schema& schema = type.schema();
+    const TypeRef keyType = schema.type(relation.keyField->type),
+                  fieldType = schema.type(relation.field->type);
+    if (is_constructed(type) || keyType.kind() == Kind::OpenType || takes_any_value(*relation.keyField) ||
+        !stores_alike(keyType, relation.component ? schema.type(relation.component->type) : type))
+        return false;
+    if (!relation.component) return true;
+
+    if (relation.set >= schema.table->objectSetCount || can_be_absent(*relation.field) ||
+        behind_pointer(fieldType.record()) ||
+        !is_field_of(schema.type(schema.table->objectSets[relation.set].classType), *relation.field))
+        return false;
+    if (type.kind() == Kind::OpenType) return fieldType.kind() == Kind::TypeField;
+    return (type.family() == Family::Integer || type.family() == Family::Enumerated) &&
+           stores_alike(type, fieldType);
+}
+
+}  // namespace
+
+void find_short_form(World& world, Plan& plan, Manner manner) {
+    std::optional<Certain> certain = demands_of_kind(plan.type, manner);
+    const std::optional<Certain> ofList = demands_of_list(plan.type, manner);
+    if (!certain || !ofList) return;
+    certain->narrow(*ofList);
+    if (certain->isEmpty) return;
+
+    const Test test = test_for(world, plan.type, *certain);
+    if (!certain->relation.field) {
+        plan.own = test;
+    } else if (can_be_looked_up(plan.type, certain->relation)) {
+        const Lookup lookup{test, certain->relation};
+        plan.lookup = lasting_copy(world, &lookup, 1).data();
+    }
 }
 
 }  // namespace qorvun

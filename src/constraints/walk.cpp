@@ -1,4 +1,5 @@
 // The walk, and the checks that hold for every value of a kind whether or not a constraint was written.
+#include "codec/contained.h"
 #include "codec/text_checks.h"
 #include "constraints/characters.h"
 #include "constraints/checker.h"
@@ -86,6 +87,7 @@ void Checker::checkAll(const ValueRef& value) {
 void Checker::visit(const Plan& plan, uint8_t* place, bool inParent) {
     if (plan.inside == Plan::Unplanned) [[unlikely]]
         plans_.of(plan.type);
+    if (plan.lookup && look_up(plan, place, inParent)) return;
     if (plan.opensScope) return visit_scope(plan, place, inParent);
     if (plan.inside == Plan::Deferred && visit_deferred({plan.type, place})) return;
     Frame frame(world_, &plan.type.record());
@@ -121,7 +123,7 @@ void Checker::visit_contained(const ValueRef& value, Frame& frame) {
         inContained_ = true;
         frame.enter(fields[1], 2);
         checkAll({contained.decoded_type(), decoded});
-        if (!string_of(contained.string()).octets()) return;
+        if (encodes_contained(contained)) return;
     }
     frame.enter(fields[0], 1);
     checkAll(contained.string());
@@ -139,12 +141,15 @@ bool Checker::visit_deferred(const ValueRef& held) {
     return true;
 }
 
-void Checker::check_decoded(const Check& check, const OpenTypeRef& open) {
+void Checker::check_decoded(ContextFrame& frame, const OpenTypeRef& open) {
     const auto linkedChecker = zeqConstrainFp;
     const int pdunum = static_cast<int>(open.pdu_number());
-    if (!linkedChecker || !pdunum || !open.decoded()) return;
-    const Restore frame(*check.frame);
-    *check.frame = {check.frame->parent, check.frame->type, nullptr, pdunum, FrameKind::Pdu};
+    // Several records of a list may accept it; in nested open types that would multiply.
+    if (!linkedChecker || !pdunum || !open.decoded() || entered_ == open.decoded_slot()) return;
+    const Restore kind(frame.kind);
+    const Restore number(frame.number);
+    frame.kind = FrameKind::Pdu;
+    frame.number = pdunum;
 
     if (linkedChecker == (options_.userOnly ? zeqUserConstrain : zeqConstrain)) {
         const Restore scope(scope_);
@@ -154,6 +159,7 @@ void Checker::check_decoded(const Check& check, const OpenTypeRef& open) {
                    linkedChecker(world_.record, pdunum, open.decoded(), world_.record->controlTable)) {
         throw Raised{world_.lastErrorRow, code};
     }
+    entered_ = open.decoded_slot();
 }
 
 // ---- the value itself
@@ -174,7 +180,7 @@ void Checker::check_own(const ValueRef& held, Frame& frame) {
         if (!(options_.userOnly ? check_user_constraints(check, list) : checkType(check, list)))
             pending.raise(frame);
     } else if (type.kind() == Kind::OpenType && held.follow().place) {
-        check_decoded(check, OpenTypeRef(held.follow()));
+        check_decoded(frame, OpenTypeRef(held.follow()));
     }
     check_kind(check);
     give_back(before);

@@ -141,6 +141,55 @@ TEST_F(Relations, FindTheirComponentInTheRightScope) {
     }
 }
 
+// Were it entered for each of its constraints, this would take 2^40 steps.
+TEST_F(Relations, AnOpenTypeIsEnteredOnce) {
+    const auto set = object_set(coded, {"{code 1, type Small}", "{code 2, level 5, type Message}"});
+    const Type value =
+        open_type().where(is::in_table(set, "type") & is::related({set, "type", "code", "code"}));
+    const Type message = sequence("Message", {{"value", value}, {"code", integer()}});
+    for (const auto& [innermost, code] :
+         {std::pair{"{code 1, value Small : 7}", 0}, {"{code 2, value Small : 7}", 68}}) {
+        std::string nested = innermost;
+        for (int i = 0; i < 40; ++i) nested = "{code 2, value Message : " + nested + "}";
+        TestWorld world({message, small}, {.links = kChecked});
+        void* const made = world.make(message, nested);
+        EXPECT_EQ(zeqCheckConstraints(world, 1, made), code);
+    }
+}
+
+TEST_F(Relations, OfAProtocolsFieldsGoByOneLookUp) {
+    const Type level = enumerated({{"reject", 0}, {"ignore", 1}});
+    const auto set =
+        object_set(object_class({{"code", oid(), unique}, {"level", level}, {"type", type_field()}}),
+                   {"{code {1 2}, level ignore, type Small}", "{code {1 3}, level reject, type Text}"});
+    const Type field = sequence("Field", {{"code", oid().where(is::in_table(set, "code"))},
+                                          {"level", level.where(is::related({set, "level", "code", "code"}))},
+                                          {"value", selected_in(set).pointer()}});
+    expect_cases(
+        {
+            {field, "{code {1 2}, level ignore, value Small : 7}", 0},
+            {field, "{code {1 4}, level ignore, value Small : 7}", 69},
+            {field, "{code {1 2}, level reject, value Small : 7}", 68, "field 'level'"},
+            {field, "{code {1 3}, level reject, value Small : 7}", 68, "field 'value'"},
+            {field, "{code {1 2}, level ignore, value Small : 8}", 77},
+            {field, "{code {1 2}, level ignore}", 11},
+        },
+        0, contents);
+}
+
+TEST_F(Relations, GoByTheComponentThatTheDecodersTake) {
+    const Type header = sequence("Header", {{"code", integer(), default_("1")}});
+    const Type message =
+        sequence("Message", {{"head", header}, {"more", header}, {"value", selected_in(closed)}})
+            .flags(ZEQ_TYPE_SCOPE);
+    TestWorld world({message, small, text}, {.links = kChecked});
+    zeqSetDecodingFlags(world, AUTOMATIC_ENCDEC);
+    for (const char* encoding : {"30 09 30 03 02 01 02 30 00 16 00", "30 07 30 00 30 00 02 01 05"}) {
+        const std::string decoded = world.decode(message, encoding);
+        EXPECT_EQ(world.code(), 0) << decoded;
+    }
+}
+
 TEST_F(Relations, InsideOfAnInnerSubtypingAreNeverQuiet) {
     const Type message =
         sequence("Message", {{"code", integer()}, {"level", integer()}})
