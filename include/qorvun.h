@@ -14,6 +14,7 @@
 #include "qorvun/present.h"
 #include "qorvun/records.h"
 #include "qorvun/sax.h"
+#include "qorvun/test_driver.h"
 #include "qorvun/user_encoding.h"
 #include "qorvun/values.h"
 #include "qorvun/variables.h"

@@ -17,6 +17,8 @@ public:
 
     void add(char character) {
         if (character == '\0') return;  // the rest of the line would be lost behind it
+        // A hook that gets a long line in pieces finds whole UTF-8 sequences in each.
+        if (size_ + 4 > kLongest && (character & 0xC0) != 0x80) finish();
         line_[size_++] = character;
         if (character == '\n' || size_ == kLongest) finish();
     }
