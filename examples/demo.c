@@ -14,6 +14,7 @@ static const struct {
     {"UNALIGNED PER", ZEQ_PER_UNALIGNED},
     {"OER", ZEQ_OER},
     {"XER", ZEQ_XER},
+    {"E-XER", ZEQ_EXER},
     {"JSON", ZEQ_JSON},
 };
 
@@ -44,7 +45,8 @@ static void send_and_receive(void) {
     DataBuffer encoding = {0, NULL};
     check(zeqEncode(&world, PERSONNEL_RECORD_PDU, &john, &encoding));
     printf("%d octets\n", (int)encoding.length);
-    if (zeqGetEncodingRules(&world) == ZEQ_XER || zeqGetEncodingRules(&world) == ZEQ_JSON)
+    const uint32_t inForce = zeqGetEncodingRules(&world);
+    if (inForce == ZEQ_XER || inForce == ZEQ_EXER || inForce == ZEQ_JSON)
         printf("%.*s\n", (int)encoding.length, (const char *)encoding.value);
     else
         zeqPrintHex(&world, encoding.value, (long)encoding.length);

@@ -2,11 +2,12 @@
 
 #include <stddef.h>
 
+/* For E-XER, the type of a PDU has its number as its index. */
 enum {
-    PERSONNEL_RECORD,
     CHILDREN,
+    PERSONNEL_RECORD = PERSONNEL_RECORD_PDU,
+    NAME = NAME_PDU,
     CHILD_INFORMATION,
-    NAME,
     NAME_OF_SPOUSE,
     EMPLOYEE_NUMBER,
     VISIBLE_STRING,
@@ -177,10 +178,32 @@ static const TypeRecord types[TYPE_COUNT] = {
         },
 };
 
+/* Encoding instructions: every element lies in the first namespace, the parts of a name and the number are
+ * attributes, and each child stands in the record itself. */
+static const ExerNamespace namespaces[] = {{0, "urn:example:personnel", "p"}};
+static const ExerTypeInfo instructions[TYPE_COUNT] = {
+    [PERSONNEL_RECORD] = {.flags2 = ZEQ_EXER_HAS_ATTRIBUTES, .name = "PersonnelRecord"},
+    [CHILDREN] = {.flags = ZEQ_EXER_UNTAGGED, .flags2 = ZEQ_EXER_NAMES_ITEMS | ZEQ_EXER_MAY_BE_EMPTY},
+    [CHILD_INFORMATION] = {.flags2 = ZEQ_EXER_RENAMED, .name = "child"},
+    [NAME] = {.flags2 = ZEQ_EXER_HAS_ATTRIBUTES, .name = "Name"},
+    [NAME_OF_SPOUSE] = {.flags2 = ZEQ_EXER_HAS_ATTRIBUTES},
+    [EMPLOYEE_NUMBER] = {.flags = ZEQ_EXER_ATTRIBUTE, .namespaceIndex = ZEQ_EXER_NONE},
+    [VISIBLE_STRING] = {.flags = ZEQ_EXER_ATTRIBUTE, .namespaceIndex = ZEQ_EXER_NONE},
+};
+static ExerRootInfo exerRoot = {
+    .flags = ZEQ_EXER_ALLOWS_DEFAULT_NAMESPACE | ZEQ_EXER_SCAN_FOR_ROOTS,
+    .typeInfos = instructions,
+    .namespaceCount = 1,
+    .namespaces = namespaces,
+    .prefixStem = "ns",
+    .xsiNamespaceIndex = ZEQ_EXER_NONE,
+    .controlNamespaceIndex = ZEQ_EXER_NONE,
+};
+
 /* The encoding rules that the module was compiled for: a bit each for BER, ALIGNED and
- * UNALIGNED PER, DER, XER, CXER, CER, OER and JSON. */
+ * UNALIGNED PER, DER, XER, CXER, CER, E-XER, OER and JSON. */
 static const uint8_t builtFor[] = {1 << 0 | 1 << 1 | 1 << 2 | 1 << 3 | 1 << 4 | 1 << 5 | 1 << 7,
-                                   1 << (12 - 8) | 1 << (14 - 8)};
+                                   1 << (8 - 8) | 1 << (12 - 8) | 1 << (14 - 8)};
 
 /* The kinds that the module uses, for the rules that take a handler for each. */
 static const uint32_t kinds[] = {ZEQ_KIND_SET, ZEQ_KIND_SEQUENCE, ZEQ_KIND_SEQUENCE_OF_POINTER,
@@ -199,6 +222,15 @@ static JsonDecodeHandler *const jsonDecoders[] = {_zeq_dj_seq, _zeq_dj_seq, _zeq
                                                   _zeq_dj_nlltrm_char};
 static JsonEncodeHandler *const jsonEncoders[] = {_zeq_ej_seq, _zeq_ej_seq, _zeq_ej_unbnd_seqof, _zeq_ej_int,
                                                   _zeq_ej_nlltrm_char};
+static ExerDecodeHandler *const exerDecoders[] = {_zeq_dex_set, _zeq_dex_seq, _zeq_dex_unbnd_seqof,
+                                                  _zeq_dex_int, _zeq_dex_nlltrm_char};
+static ExerEncodeHandler *const exerEncoders[] = {_zeq_eex_seq, _zeq_eex_seq, _zeq_eex_unbnd_seqof,
+                                                  _zeq_eex_int, _zeq_eex_unbnd_char};
+
+/* Under E-XER, instructions choose among variants of a handler. */
+static const uint32_t decoderSlots[] = {9, 15}, encoderSlots[] = {0, 9};
+static ExerDecodeHandler *const decoderVariants[] = {_zeq_dex_normal_nlltrm_char, _zeq_dex_normal_seq};
+static ExerEncodeHandler *const encoderVariants[] = {_zeq_eex_normal_int, _zeq_eex_normal_unbnd_char};
 
 /* zeqinit calls this once. */
 static void link_library(ZeqGlobal *world) {
@@ -211,6 +243,8 @@ static void link_library(ZeqGlobal *world) {
     zeqLinkEOer(world, KIND_COUNT, kinds, oerEncoders);
     zeqLinkDXer(world, KIND_COUNT, kinds, xerDecoders);
     zeqLinkEXer(world, KIND_COUNT, kinds, xerEncoders);
+    zeqLink_DExer(world, &exerRoot, KIND_COUNT, kinds, exerDecoders, 2, decoderSlots, decoderVariants);
+    zeqLink_EExer(world, &exerRoot, KIND_COUNT, kinds, exerEncoders, 2, encoderSlots, encoderVariants);
     zeqLinkDJson(world, KIND_COUNT, kinds, jsonDecoders);
     zeqLinkEJson(world, KIND_COUNT, kinds, jsonEncoders);
     zeqLinkConstraint(world); /* with the comparer */

@@ -167,7 +167,7 @@ void refuse_rest(World& world, std::string_view rest) {
 // ---- elements
 
 inline void ExerDecoder::check_end_tag(const ExdTag& tag) {
-    if (tag.isEmpty) return;
+    if (tag.isEmpty || (reader.item() == XmlItem::EndTag && reader.end_tag().closes == &tag)) return;
     if (reader.skip_white_space() != XmlItem::EndTag) fail(world, Row::XmlEndTagExpected);
     if (reader.end_tag().name != tag.qname.name)
         reader.zeqEXDenError(Row::XmlEndTagMismatch, reader.end_tag().name);

@@ -30,7 +30,7 @@ struct ComponentOrder {
 namespace {
 
 // The component has its value.
-void note_present(World& world, const ValueRef& parent, const FieldRecord& field) {
+inline void note_present(World& world, const ValueRef& parent, const FieldRecord& field) {
     if (can_be_absent(field) && field.presence >= 0)
         zeq_set_bit(parent.place, static_cast<unsigned>(field.presence), parent.type->fieldWidth);
     if (referenced(field)) [[unlikely]]
@@ -60,10 +60,10 @@ public:
     void read() {
         {
             ExdFrame child(decoder_);
-            if (frame_.stand.ownsElement || has(info_, ZEQ_EXER_HAS_ANY_ATTRIBUTES)) read_attributes(child);
+            if (has_attributes() || has(info_, ZEQ_EXER_HAS_ANY_ATTRIBUTES)) read_attributes(child);
             if (is_shaped()) [[unlikely]]
                 read_shaped_content(child);
-            else
+            else if (!read_expected_elements(child))
                 read_elements(child);
             if (remaining_ == 0) return;
             decode_missing_as_empty(child);
@@ -106,10 +106,14 @@ private:
 
     // ---- attributes
 
+    bool has_attributes() const {
+        return frame_.stand.ownsElement && !frame_.stand.element->attributes.empty();
+    }
+
     void read_attributes(ExdFrame& child) {
         std::optional<GatheredList> others;
         if (const unsigned any = any_attributes_component(info_); any < count_) others.emplace(frame_, any);
-        if (frame_.stand.ownsElement)
+        if (has_attributes())
             for (ExdAttribute& attribute : frame_.stand.element->attributes)
                 if (!attribute.isConsumed) read_attribute(child, attribute, others);
         if (others) store_list(*others);
@@ -120,7 +124,7 @@ private:
             if (attribute.qname.local == "nil" && has(info_, ZEQ_EXER_USE_NIL)) read_nil(attribute);
             return;
         }
-        const unsigned i = decoder_.plans.zeqFindAttrFieldIndex(plan_, info_, attribute.qname);
+        const unsigned i = find_attribute(attribute.qname);
         if (i == kNotListed) {
             pass_unknown_attribute(attribute);
         } else if (others && i == others->component) {
@@ -132,6 +136,16 @@ private:
             decode_attribute(child, attribute, i);
         }
         reader_.consume(attribute);
+    }
+
+    // Encoders write them in the order of the type.
+    unsigned find_attribute(const ExdQName& name) {
+        const std::span<const ExdChild> children = plan_.children;
+        while (nextAttribute_ < count_ && children[nextAttribute_].form != ExdChild::Attribute)
+            ++nextAttribute_;
+        if (nextAttribute_ < count_ && CMPTagName(name, children[nextAttribute_].name))
+            return nextAttribute_++;
+        return decoder_.plans.zeqFindAttrFieldIndex(plan_, info_, name);
     }
 
     void decode_attribute(ExdFrame& child, const ExdAttribute& attribute, unsigned i) {
@@ -231,6 +245,31 @@ private:
 
     // ---- elements
 
+    // Most values have all components in the order of their type. Returns whether that was all.
+    bool read_expected_elements(ExdFrame& child) {
+        if (order_) return false;
+        for (unsigned i = 0; i < count_; ++i) {
+            if (came_.has(i)) continue;
+            reader_.skip_white_space();
+            if (!reader_.at_element() || !is_expected(i)) return false;
+            aim(child, i);
+            decoder_.decode_element(child);
+            accept(i);
+            next_ = i + 1;
+            decoder_.read_on(stand_);
+        }
+        return reader_.at_end_of_content();
+    }
+
+    // Whether the item is the element of the component at this position, and can be no other's.
+    bool is_expected(unsigned i) const {
+        const ExdChild& component = plan_.children[i];
+        if (component.form != ExdChild::Named || !CMPTagName(reader_.tag().qname, component.name))
+            return false;
+        const ExerPositionRow* const row = row_at(i);
+        return !row || !(row->flags & ZEQ_EXER_AMBIGUOUS);
+    }
+
     void read_elements(ExdFrame& child) {
         while (!is_complete()) {
             if (reader_.skip_white_space() == XmlItem::Text && !frame_.stand.isOfUnknownType)
@@ -292,11 +331,7 @@ private:
 
     Candidates find_component() {
         const unsigned from = position();
-        if (from < count_ && plan_.children[from].form == ExdChild::Named &&
-            CMPTagName(reader_.tag().qname, plan_.children[from].name)) [[likely]] {
-            const ExerPositionRow* const row = row_at(from);
-            if (!row || !(row->flags & ZEQ_EXER_AMBIGUOUS)) return {from};
-        }
+        if (from < count_ && is_expected(from)) return {from};
         if (!inAnyOrder_) return from < count_ ? without_lists(search(from, &came_)) : Candidates{};
         if (remaining_ == 0 && !extensible(value_.type.record())) return {};
 
@@ -443,6 +478,7 @@ private:
     ComponentSet came_;
     unsigned remaining_;
     unsigned next_ = 0;  // behind the last component of the content
+    unsigned nextAttribute_ = 0;
     bool hasUnknown_ = false;
     bool isNil_ = false;
     ExdStand stand_;  // of components without an element

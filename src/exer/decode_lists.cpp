@@ -41,7 +41,8 @@ private:
     uint64_t limit() const {
         const ValueSlot& slot = frame_.slot;
         const uint64_t limit = size_limit({type_, slot.place, !slot.ownMemory}, decoder_.checking());
-        return frame_.is_untagged() && type_->bound <= INT64_MAX ? std::min(limit, type_->bound) : limit;
+        const bool hasBound = type_->bound <= INT64_MAX && (type_->bound || bounded(type_.record()));
+        return frame_.is_untagged() && hasBound ? std::min(limit, type_->bound) : limit;
     }
 
     // False when the list ends for lack of room.

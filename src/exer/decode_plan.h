@@ -17,7 +17,7 @@ struct ExdName {
 };
 
 inline bool CMPTagName(const ExdQName& found, const ExdName& name) {
-    return found.namespaceUri == name.uri && found.local == name.local;
+    return found.namespaceUri == name.uri && same_name(found.local, name.local);
 }
 
 // A component, an alternative, or the items of a list.

@@ -76,9 +76,7 @@ std::string_view zeqDexCharString(ExdFrame& frame) {
 // ---- characters
 
 bool is_ascii(std::string_view text) {
-    unsigned char all = 0;
-    for (const char octet : text) all |= static_cast<unsigned char>(octet);
-    return all < 0x80;
+    return std::ranges::none_of(text, [](char octet) { return octet & 0x80; });
 }
 
 // Each character in `unit` octets; `beyond` is the message for one that has no room in them.
@@ -116,11 +114,24 @@ bool is_time_text(const ExdFrame& frame) {
            (kind == Kind::CharsTerminated && (tag == kUtcTime || tag == kGeneralizedTime));
 }
 
+// A short ASCII text that fits is right for every string of one-octet characters, but for an IRI.
+bool needs_no_look(const ExdFrame& frame, std::string_view text) {
+    constexpr size_t kShort = 256;
+    const ValueSlot& slot = frame.slot;
+    const bool hasOwnCheck =
+        holds_utf8(*frame.type) && (frame.type->universalTag != kUtf8String || bounded(*frame.type));
+    return slot.type.traits().unit == 1 && !hasOwnCheck && text.size() <= kShort && is_ascii(text) &&
+           text.size() <= size_limit({slot.type, slot.place, !slot.ownMemory}, frame.decoder.checking());
+}
+
 void decode_characters(ExdFrame& frame) {
-    if (!is_time_text(frame)) [[likely]]
-        return store_text(frame, zeqDexCharString(frame));
-    const std::string_view word = take_word(frame.decoder.reader);
-    word.empty() ? refuse_value(frame) : store_text(frame, word);
+    if (is_time_text(frame)) [[unlikely]] {
+        const std::string_view word = take_word(frame.decoder.reader);
+        return word.empty() ? refuse_value(frame) : store_text(frame, word);
+    }
+    const std::string_view text = zeqDexCharString(frame);
+    if (!needs_no_look(frame, text)) return store_text(frame, text);
+    copy_short(new_string(frame.decoder.world, frame.slot, text.size()), as_octets(text).data(), text.size());
 }
 
 // The octets are the text in UTF-8 (X.693 21).

@@ -35,7 +35,8 @@ size_t NamespaceScope::return_to(const ExdNamespace* scope) {
     }
     size_t octets = 0;
     for (const ExdNamespace* binding = scope; binding != shared; binding = binding->next) {
-        if (count_of(find(binding->prefix)) < binding->number) prefixes_.put(binding->prefix, binding);
+        if (count_of(prefixes_.find<ExdNamespace>(binding->prefix)) < binding->number)
+            prefixes_.put(binding->prefix, binding);
         const std::string_view uri = binding->ownsUri ? binding->uri : "";
         if (binding->ownsUri) uris_.put(uri, binding->uri);
         octets += sizeof "xmlns=''" + binding->prefix.size() + uri.size();

@@ -29,7 +29,11 @@ public:
 
     const ExdNamespace* innermost() const { return innermost_; }
     const char* default_uri() const { return innermost_ ? innermost_->defaultUri : nullptr; }
-    const ExdNamespace* find(std::string_view prefix) const { return prefixes_.find<ExdNamespace>(prefix); }
+    const ExdNamespace* find(std::string_view prefix) const {
+        const bool isInnermost = innermost_ && std::ranges::equal(innermost_->prefix, prefix,
+                                                                  [](char a, char b) { return a == b; });
+        return isInnermost ? innermost_ : prefixes_.find<ExdNamespace>(prefix);
+    }
     // The one copy of a URI that bindings in scope own, or none.
     const char* owned_uri(std::string_view uri) const { return uris_.find<char>(uri); }
 

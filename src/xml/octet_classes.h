@@ -1,7 +1,11 @@
 // One table tells the reader where a name, a run of text or an attribute's value ends.
 #pragma once
 
+#include <emmintrin.h>
+
 #include <array>
+#include <bit>
+#include <cstddef>
 #include <cstdint>
 #include <string_view>
 
@@ -59,6 +63,40 @@ constexpr bool is_of(unsigned classes, char octet) {
 inline const char* pass_octets(unsigned classes, const char* at, const char* end) {
     while (at != end && is_of(classes, *at)) ++at;
     return at;
+}
+
+// ---- the same for a block of octets at once, all of which may be read: how many it begins with
+
+inline constexpr std::ptrdiff_t kOctetBlock = 16;
+
+namespace detail {
+
+inline __m128i within(__m128i octets, char first, char last) {
+    const __m128i shifted = _mm_add_epi8(octets, _mm_set1_epi8(static_cast<char>(0x80 - first)));
+    return _mm_cmplt_epi8(shifted, _mm_set1_epi8(static_cast<char>(0x80 + last - first + 1)));
+}
+inline __m128i equal(__m128i octets, char one) {
+    return _mm_cmpeq_epi8(octets, _mm_set1_epi8(one));
+}
+inline unsigned leading(__m128i holds) {
+    return std::countr_one(static_cast<unsigned>(_mm_movemask_epi8(holds)));
+}
+
+}  // namespace detail
+
+// Of kSimpleNameOctet.
+inline unsigned simple_name_octets(const char* block) {
+    using namespace detail;
+    const __m128i octets = _mm_loadu_si128(reinterpret_cast<const __m128i*>(block));
+    const __m128i letters = within(octets | _mm_set1_epi8(0x20), 'a', 'z');
+    return leading(letters | (within(octets, '-', '9') ^ equal(octets, '/')) | equal(octets, '_'));
+}
+
+// Of kPlainInContent, but for tab and line feed.
+inline unsigned printable_octets(const char* block) {
+    using namespace detail;
+    const __m128i octets = _mm_loadu_si128(reinterpret_cast<const __m128i*>(block));
+    return leading(_mm_cmpgt_epi8(octets, _mm_set1_epi8(0x1F)) ^ (equal(octets, '<') | equal(octets, '&')));
 }
 
 }  // namespace qorvun

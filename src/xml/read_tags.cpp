@@ -10,6 +10,59 @@
 
 namespace qorvun {
 
+// Behind its '>'.
+inline void XmlReader::open_tag(const ExdQName& qname, std::span<ExdAttribute> attributes, bool isEmpty,
+                                bool hasSimpleName) {
+    ExdTag* const tag = records_.take<ExdTag>();
+    open_ = new (tag) ExdTag{.qname = qname,
+                             .text = {in_.start, in_.at},
+                             .attributes = attributes,
+                             .bindings = scope_.innermost(),
+                             .parent = open_,
+                             .isEmpty = isEmpty,
+                             .hasSimpleName = hasSimpleName,
+                             .stackHeight = records_.height()};
+    depth_ += !isEmpty;
+    lexeme_.kind = isEmpty ? XmlItem::EmptyTag : XmlItem::StartTag;
+}
+
+// At a '<' with more than a block behind it: <name>, or the end tag that is due.
+XmlItem XmlReader::read_usual_tag() {
+    const char* const start = in_.at;
+    if (start[1] != '/') {
+        const std::string_view name(start + 1, simple_name_octets(start + 1));
+        if (!is_of(kLetterOctet, start[1])) return read_any_item();
+        if (*name.end() != '>') return read_longer_tag(name.size());
+        in_.at = name.end() + 1;
+        open_tag({name, name, scope_.default_uri()}, {}, false, true);
+        return XmlItem::StartTag;
+    }
+    // In pieces the start tag may be gone.
+    if (!open_ || !depth_ || suspendedCount_ || window_.may_go_on()) return read_any_item();
+    const size_t size = open_->qname.name.size();
+    if (size + 2 >= rest().size() || start[size + 2] != '>' ||
+        !same_name({start + 2, size}, open_->qname.name))
+        return read_any_item();
+    in_.at = start + size + 3;
+    --depth_;
+    lexeme_.endTag = {{start + 2, size}, {start, in_.at}, open_};
+    return lexeme_.kind = XmlItem::EndTag;
+}
+
+// The same for a start tag that begins with so many simple octets, and has a prefix or more than its name.
+XmlItem XmlReader::read_longer_tag(size_t simple) {
+    Name name = {{1, 1 + simple}, 1, true};
+    if (in_.start[name.to] == ':' && in_.end - (in_.start + name.to) > kOctetBlock + 1) {
+        name.local = name.to + 1;
+        name.to = name.local + simple_name_octets(in_.start + name.local);
+        name.isSimple = false;
+    }
+    if (is_of(kNameOctet, in_.start[name.to])) return read_any_item();
+    in_.at = in_.start + name.to;
+    read_start_tag(name);
+    return item();
+}
+
 // Behind '<'. Whether it was a tag, which is the item then.
 bool XmlReader::process_tag() {
     if (accept('/')) {
@@ -21,7 +74,7 @@ bool XmlReader::process_tag() {
         return false;
     }
     if (!accept('!')) {
-        read_start_tag();
+        read_start_tag(read_name());
         return true;
     }
     const char kind = get_byte();
@@ -42,7 +95,11 @@ XmlReader::Name XmlReader::read_name() {
     const size_t from = offset();
     size_t local = from;
     bool isSimple = is_of(kLetterOctet, peek());
-    for (char octet; is_of(kNameOctet, octet = pass(kSimpleNameOctet));) {
+    const auto pass_simple = [this] {
+        if (in_.end - in_.at > kOctetBlock) in_.at += simple_name_octets(in_.at);
+        return pass(kSimpleNameOctet);
+    };
+    for (char octet; is_of(kNameOctet, octet = pass_simple());) {
         ++in_.at;
         isSimple = false;
         if (octet == ':' && local == from) local = offset();
@@ -88,36 +145,40 @@ void XmlReader::read_end_tag() {
     lexeme_.endTag = {view(name), {in_.start, in_.at}};
 }
 
-// Behind '<'.
-void XmlReader::read_start_tag() {
-    const Name name = read_name();
+// name="value", with nothing in either that needs attention; what begins with an x may be a declaration.
+inline bool XmlReader::read_usual_attribute() {
+    const char* const name = in_.at;
+    if (in_.end - name <= kOctetBlock + 1 || *name == 'x') return false;
+    const size_t size = simple_name_octets(name);
+    if (size == 0 || name[size] != '=' || name[size + 1] != '"') return false;
+    const char* const end = pass_octets(kQuotedOctet, name + size + 2, in_.end);
+    if (end == in_.end || *end != '"') return false;
+    const size_t from = offset();
+    in_.at = end + 1;
+    attributeTexts_.push_back(
+        {{{from, from + size}, from, is_of(kLetterOctet, *name)}, {from + size + 2, offset() - 1}, {}});
+    return true;
+}
+
+// Behind its name.
+void XmlReader::read_start_tag(const Name& name) {
     attributeTexts_.clear();
     for (size_t end = name.to; skip_ws() != '>' && *in_.at != '/'; end = offset()) {
         if (offset() == end) {
             ++in_.at;
             fail(world_, Row::XmlBadAttribute);
         }
-        read_attribute();
+        if (!read_usual_attribute()) read_attribute();
     }
     const bool isEmpty = *in_.at++ == '/';
-    if (isEmpty) expect(">", Row::XmlBadTagSyntax);
+    if (isEmpty && get_byte() != '>') fail(world_, Row::XmlBadTagSyntax);
 
     ExdQName qname = qname_of(name);
     qname.namespaceUri =
         qname.has_prefix() ? process_name(qname, scope_.find(qname.prefix())) : scope_.default_uri();
     const std::span<ExdAttribute> attributes =
         attributeTexts_.empty() ? std::span<ExdAttribute>{} : finish_attributes();
-    ExdTag* const tag = records_.take<ExdTag>();
-    open_ = new (tag) ExdTag{.qname = qname,
-                             .text = {in_.start, in_.at},
-                             .attributes = attributes,
-                             .bindings = scope_.innermost(),
-                             .parent = open_,
-                             .isEmpty = isEmpty,
-                             .hasSimpleName = name.isSimple,
-                             .stackHeight = records_.height()};
-    depth_ += !isEmpty;
-    lexeme_.kind = isEmpty ? XmlItem::EmptyTag : XmlItem::StartTag;
+    open_tag(qname, attributes, isEmpty, name.isSimple);
 }
 
 // ---- attributes
@@ -125,7 +186,7 @@ void XmlReader::read_start_tag() {
 void XmlReader::read_attribute() {
     AttributeText attribute = {read_name(), {}, {}};
     skip_ws();
-    expect("=", Row::XmlEqualSignExpected);
+    if (get_byte() != '=') fail(world_, Row::XmlEqualSignExpected);
     const char quote = skip_ws();
     ++in_.at;
     if (quote != '"' && quote != '\'') fail(world_, Row::XmlBadAttribute);

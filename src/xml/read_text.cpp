@@ -25,8 +25,21 @@ unsigned sequence_length(std::string_view text) {
 
 }  // namespace
 
+// Most items are tags without attributes, and short texts between them.
 XmlItem XmlReader::zeqEXDGetLex() {
+    const char* const at = in_.start = in_.at;
     lexeme_.run = {};
+    if (at == in_.end && in_.isValue) return lexeme_.kind = XmlItem::End;
+    if (in_.end - at <= kOctetBlock + 1 || lexeme_.inCdata) return read_any_item();
+    if (*at == '<') return read_usual_tag();
+    const unsigned size = printable_octets(at);
+    if (at[size] != '<') return read_any_item();
+    in_.at = at + size;
+    lexeme_.run = {at, size};
+    return lexeme_.kind = XmlItem::Text;
+}
+
+XmlItem XmlReader::read_any_item() {
     for (;;) {
         in_.start = in_.at;
         if (!has_octet()) [[unlikely]] {
@@ -189,7 +202,7 @@ std::string_view XmlReader::take_token() {
     return take_while(kTokenOctet);
 }
 
-std::string_view XmlReader::take_text(WsMode mode) {
+std::string_view XmlReader::gather_text(WsMode mode) {
     const std::string_view text = take_while(kWhiteOctet | kTokenOctet);
     if (mode == WsMode::Preserve || std::ranges::none_of(text, [](char c) { return is_of(kWhiteOctet, c); }))
         return text;

@@ -132,7 +132,13 @@ ExdLexeme XmlReader::zeqEXDNewInput(const ExdAttribute& attribute) {
     const ExdLexeme earlier = lexeme_;
     suspend_for(attribute.value, nullptr);
     lexeme_.inCdata = false;
-    zeqEXDGetLex();
+    if (in_.at == in_.end || pass_octets(kPlainInValue, in_.at, in_.end) != in_.end) {
+        zeqEXDGetLex();
+    } else {
+        lexeme_.kind = XmlItem::Text;
+        lexeme_.run = attribute.value;
+        in_.at = in_.end;
+    }
     return earlier;
 }
 

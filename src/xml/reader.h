@@ -96,8 +96,14 @@ public:
 
     // These give a view into the source where they can. Else the text lasts until one of them, or
     // zeqEXDGetElement, is called again.
-    std::string_view take_text(WsMode mode = WsMode::Preserve);  // up to a tag or the end
-    std::string_view take_token();                               // ... or white space
+    std::string_view take_token();  // up to white space, a tag or the end
+    std::string_view take_text(WsMode mode = WsMode::Preserve) {
+        const bool isLastRun = in_.at == in_.end ? in_.isValue : rest().starts_with("</");
+        if (mode != WsMode::Preserve || !isLastRun || !run_is_written()) return gather_text(mode);
+        const std::string_view text = run();
+        zeqEXDGetLex();
+        return text;
+    }
     // The first character and the name characters behind it, with the namespace that an element would have.
     // Whether it is a name is for zeqEXDCheckName to say.
     ExdQName zeqEXDReadName() { return zeqEXDReadName(scope_.innermost()); }
@@ -108,7 +114,7 @@ public:
 
     // The innermost one that is not released: the item itself, when that is a start or empty-element tag.
     ExdTag& tag() const { return *open_; }
-    // When the item is one. Its name is not compared with anything.
+    // When the item is one. Any name is taken.
     const ExdEndTag& end_tag() const { return lexeme_.endTag; }
     void consume(ExdAttribute& attribute);
     // Releases tag() with its bindings, after a look at the attributes that are left or repeated.
@@ -252,7 +258,9 @@ private:
     }
 
     // ---- text (read_text.cpp)
+    XmlItem read_any_item();
     XmlItem skip_white_text();
+    std::string_view gather_text(WsMode mode);
     bool leave_source();
     bool read_text();
     void read_multibyte();
@@ -262,12 +270,17 @@ private:
     std::string_view take_while(unsigned classes, size_t least = 0);
 
     // ---- markup (read_tags.cpp)
+    XmlItem read_usual_tag();
+    XmlItem read_longer_tag(size_t simple);
     bool process_tag();
+    void open_tag(const ExdQName& qname, std::span<ExdAttribute> attributes, bool isEmpty,
+                  bool hasSimpleName);
     Name read_name();
     void read_comment();
     void read_pi(Stretch target);
     void read_end_tag();
-    void read_start_tag();
+    void read_start_tag(const Name& name);
+    bool read_usual_attribute();
     void read_attribute();
     void read_value(AttributeText& attribute, char quote);
     const ExdEntity* read_value_reference(char quote);

@@ -5,6 +5,7 @@
 #include <span>
 #include <string_view>
 
+#include "model/fields.h"
 #include "xml/namespace_scope.h"
 
 namespace qorvun {
@@ -23,6 +24,19 @@ enum class WsMode : uint8_t {
     Collapse,  // each stretch of them is one space, also at either end
     Remove,
 };
+
+// Most names are short, and are compared without a call.
+inline bool same_name(std::string_view a, std::string_view b) {
+    const size_t size = a.size();
+    const auto same_ends = [&]<class Word>(Word) {
+        const size_t last = size - sizeof(Word);
+        return load<Word>(a.data()) == load<Word>(b.data()) &&
+               load<Word>(a.data() + last) == load<Word>(b.data() + last);
+    };
+    if (size != b.size()) return false;
+    if (size - 4 <= 4) return same_ends(uint32_t{});
+    return size - 8 <= 8 ? same_ends(uint64_t{}) : a == b;
+}
 
 struct ExdQName {
     std::string_view name;  // as written
@@ -60,7 +74,8 @@ struct ExdTag {
 
 struct ExdEndTag {
     std::string_view name;
-    std::string_view text;  // from '<' to '>'
+    std::string_view text;           // from '<' to '>'
+    const ExdTag* closes = nullptr;  // where the reader has seen that it bears this tag's name
 };
 
 // An attribute's value as XML text again, between quotes that suit it. The copy returns its end.
