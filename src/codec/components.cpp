@@ -95,8 +95,8 @@ namespace {
 
 enum class Additions : bool { GroupMembers, All };
 
-void check_missing(World& world, Frame& frame, const ValueRef& value, Additions which,
-                   bool unknownAdditions) {
+template <class Found>
+void find_missing(const ValueRef& value, Additions which, bool unknownAdditions, Found found) {
     const std::span<const FieldRecord> fields = value.type.fields();
     const FieldRecord* const holder = relay_holder(value.type);
     const auto is_there = [&](unsigned i) {
@@ -123,10 +123,16 @@ void check_missing(World& world, Frame& frame, const ValueRef& value, Additions 
         const bool inGroup = in_addition_group(fields[begin]) && firstMissing >= begin;
         for (unsigned i = firstMissing; i < end; ++i)
             if (extension_addition(fields[i]) && is_missing(i))
-                report_missing(world, frame, inGroup ? Row::GroupFieldAbsent : Row::MandatoryExtensionAbsent,
-                               value, i);
+                found({i, inGroup ? Row::GroupFieldAbsent : Row::MandatoryExtensionAbsent});
         firstMissing = none;
     }
+}
+
+void check_missing(World& world, Frame& frame, const ValueRef& value, Additions which,
+                   bool unknownAdditions) {
+    find_missing(value, which, unknownAdditions, [&](MissingAddition missing) {
+        report_missing(world, frame, missing.row, value, missing.index);
+    });
 }
 
 }  // namespace
@@ -137,6 +143,14 @@ void check_groups(World& world, Frame& frame, const ValueRef& value) {
 
 void check_additions(World& world, Frame& frame, const ValueRef& value, bool unknownAdditions) {
     check_missing(world, frame, value, Additions::All, unknownAdditions);
+}
+
+std::optional<MissingAddition> first_missing_addition(const ValueRef& value) {
+    std::optional<MissingAddition> first;
+    find_missing(value, Additions::All, false, [&](MissingAddition missing) {
+        if (!first) first = missing;
+    });
+    return first;
 }
 
 void close_components(World& world, Frame& frame, const ValueRef& value, const Closing& closing) {

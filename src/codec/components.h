@@ -2,6 +2,8 @@
 // SEQUENCE.
 #pragma once
 
+#include <optional>
+
 #include "codec/value_slot.h"
 #include "core/frame.h"
 #include "model/value.h"
@@ -39,6 +41,13 @@ void check_groups(World& world, Frame& frame, const ValueRef& value);
 // The same, and mandatory additions that are missing although a later one is there. `unknownAdditions`:
 // additions beyond the known ones were met.
 void check_additions(World& world, Frame& frame, const ValueRef& value, bool unknownAdditions = false);
+
+// The first that check_additions() would report, for a rule whose messages name it in their own way.
+struct MissingAddition {
+    unsigned index;
+    Row row;
+};
+std::optional<MissingAddition> first_missing_addition(const ValueRef& value);
 
 // ---- the end of a decoded SET or SEQUENCE
 

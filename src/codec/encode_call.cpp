@@ -25,7 +25,7 @@ int run_encoder(ZeqGlobal* record, int pdunum, void* value, DataBuffer* output, 
     const CallPlan plan{.operation = ZEQ_ENCODING,
                         .trap = (flags & TRAPPING) != 0,
                         .leavesRecords = nested,
-                        .failed = [](World& w, void*, int) { close_trace(w); }};
+                        .failed = [](World& w, void*, int code) { close_failed_trace(w, code); }};
     const int code = run_call(world, plan, [&](World&) {
         set_mode(world, flags, rule);
         world.mode.typeName = rule.typeName;

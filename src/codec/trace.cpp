@@ -2,10 +2,12 @@
 
 #include <algorithm>
 #include <cinttypes>
+#include <utility>
 
 #include "core/memory/work_text.h"
 #include "core/restore.h"
 #include "model/fields.h"
+#include "qorvun/return_codes.h"
 #include "values/huge_integer.h"
 #include "values/oid/object_identifier.h"
 
@@ -17,6 +19,7 @@ struct TraceState {
     unsigned level = 0;
     TraceRecord* first = nullptr;  // lines that wait
     TraceRecord* last = nullptr;
+    TraceRecord unfinished = {};
 };
 
 NestedTrace::NestedTrace(World& world, unsigned level)
@@ -86,6 +89,21 @@ void close_trace(World& world) {
         world.record->encodingRules = line->encodingRules;
         zeqtrace(world, *line);
     }
+}
+
+TraceRecord note_unfinished_line(World& world, const TraceRecord& line) {
+    return std::exchange(world.trace->unfinished, line);
+}
+
+void close_failed_trace(World& world, int code) {
+    if (!world.trace) return;
+    TraceRecord last = world.trace->unfinished;
+    last.nestedLevel += world.trace->level;
+    close_trace(world);
+    // Printing takes a printer and memory; to fail once more would hide the first code.
+    const bool canPrint =
+        code != ZEQ_INTERNAL_ERROR && code != ZEQ_CODEC_NOT_LINKED && code != ZEQ_OUT_OF_MEMORY;
+    if (last.type && canPrint) zeqtrace(world, last);
 }
 
 void zeqtrace(World& world, const TraceRecord& line) {

@@ -77,6 +77,12 @@ void output_line(World& world, const TraceRecord& line);
 // Prints the lines that waited.
 void close_trace(World& world);
 
+// The line of the value that an encoder is working on; one without a type is none. Returns the line that was
+// noted before. It is kept in the trace, since a memory fault leaves nothing of the walk.
+TraceRecord note_unfinished_line(World& world, const TraceRecord& line);
+// Ends the trace of a call that has failed with this code: the unfinished line is its last.
+void close_failed_trace(World& world, int code);
+
 // Prints one line through the printer of the rules in force.
 void zeqtrace(World& world, const TraceRecord& line);
 

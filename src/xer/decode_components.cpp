@@ -28,12 +28,11 @@ struct KeptElement {
     XerTag tag;
     std::string_view rest;
 
-    std::string_view tag_end() const { return tag.kind == XerTag::Empty ? "/>" : ">"; }
-    size_t size() const { return 1 + tag.name.size() + tag_end().size() + rest.size(); }
+    size_t size() const { return 1 + tag.name.size() + tag.ending().size() + rest.size(); }
 
     void copy_to(World& world, uint8_t* room) const {
         uint8_t* end = room;
-        for (const std::string_view piece : {std::string_view("<"), tag.name, tag_end(), rest})
+        for (const std::string_view piece : {std::string_view("<"), tag.name, tag.ending(), rest})
             end = std::ranges::copy(piece, end).out;
         if (world.mode.tracing) trace_kept(world, {reinterpret_cast<const char*>(room), size()});
     }
@@ -214,7 +213,9 @@ void XerDecoder::decode_rest_in_any_order(XerDecodeFrame& frame, const ValueRef&
     for (unsigned i = 0; i < fields.size(); ++i)
         if (mandatory_in_root(fields[i]) && !has_come(i)) refuse_component(frame, i, Row::FieldOmitted);
     relayed.finish();  // what is kept counts as a later addition
-    close_components(world_, frame, value);
+    if (const auto missing = first_missing_addition(value))
+        refuse_component(frame, missing->index, missing->row);
+    if (plan.hasDefaults) zeq_setDEFAULT(world_, value);
     at_ = endTag;
 }
 

@@ -6,7 +6,7 @@
 #include "model/enumerators.h"
 #include "values/decimal_fields.h"
 #include "values/real/decimal_real.h"
-#include "values/time/useful_time.h"
+#include "values/time/time_checks.h"
 #include "xer/decoder.h"
 #include "xml/octet_classes.h"
 #include "xml/store_text.h"
@@ -176,8 +176,7 @@ void XerDecoder::decode_arcs(XerDecodeFrame& frame) {
     arcs.store(frame.slot, checking_);
 }
 
-// ---- UTCTime and GeneralizedTime as a TimeStruct
-// ------------------------------------------------------------
+// ---- UTCTime and GeneralizedTime as a TimeStruct ----------------------------------------------------------
 
 void XerDecoder::decode_time(XerDecodeFrame& frame) {
     constexpr size_t kLongest = 63;
@@ -190,7 +189,7 @@ void XerDecoder::decode_time(XerDecodeFrame& frame) {
     at_ += std::min(text.size(), kLongest);
     if (text.empty() || text.size() > kLongest) refuse_value(frame);
 
-    const TimeType type = frame.plan.type.kind() == Kind::UtcTime ? TimeType::Utc : TimeType::Generalized;
+    const TimeType type = time_type_of(frame.plan.type);
     const ScannedTime scanned = scan_time(text, type);
     if (!scanned.complete) fail_value_expected(world_, frame.plan.type.record());
     if (canonical_)

@@ -153,7 +153,7 @@ std::string_view XerDecoder::wrapped_content(const XerDecodeFrame& frame, const 
         const XerTag item = read_start_tag();
         append("<");
         append(item.name);
-        append(item.kind == XerTag::Empty ? "/>" : ">");
+        append(item.ending());
         if (item.kind == XerTag::Start) {
             const char* const start = at_;
             pass_kept_content();

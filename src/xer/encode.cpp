@@ -45,9 +45,8 @@ void XerEncoder::encode_any_value(const XerPlan& plan, Held value, const Element
     if (behind_pointer(plan.type.record())) value = {load<uint8_t*>(value.place)};
     XerValueFrame frame{
         {world_, &plan.type.record()}, *this, plan, {plan.type, value.place, value.inParent}, name, level};
-    if (!value.place) fail(world_, Row::NullPointerInValue);
-    if (is_watched(plan)) [[unlikely]]
-        return write_watched_element(frame);
+    if (is_watched(plan) || !value.place) [[unlikely]]
+        return write_unusual_element(frame);
     write_element(frame);
 }
 
@@ -72,12 +71,21 @@ void trace_opening(World& world, const ValueRef& value) {
 
 }  // namespace
 
-// The same under a trace, and for the types that functions of the application write or refer to.
-void XerEncoder::write_watched_element(XerValueFrame& frame) {
+// The same under a trace, for the types that functions of the application write or refer to, and for a value
+// that isn't there.
+void XerEncoder::write_unusual_element(XerValueFrame& frame) {
+    const bool tracing = world_.mode.tracing;
+    const TraceRecord outer = tracing ? note_unfinished_line(world_, own_line(world_)) : TraceRecord{};
+    if (!frame.value.place) fail(world_, Row::NullPointerInValue);
     user_.remember(frame.value);
-    if (user_.encodes(frame.plan.type.record())) return write_user_text(frame);
-    if (!world_.mode.tracing) return write_element(frame);
+    if (user_.encodes(frame.plan.type.record()))
+        write_user_text(frame);
+    else
+        tracing ? write_traced_element(frame) : write_element(frame);
+    if (tracing) note_unfinished_line(world_, outer);
+}
 
+void XerEncoder::write_traced_element(XerValueFrame& frame) {
     trace_opening(world_, frame.value);
     const uint64_t start = out_.written();
     write_element(frame);

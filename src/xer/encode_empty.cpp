@@ -2,6 +2,7 @@
 #include "codec/components.h"
 #include "core/call.h"
 #include "core/rules.h"
+#include "model/bits.h"
 #include "values/oid/oid_iri.h"
 #include "xer/encoder.h"
 
@@ -12,6 +13,14 @@ namespace {
 // A count without an address is no contents.
 bool is_absent(const StringView& string) {
     return string.count == 0 || !string.octets();
+}
+
+// Named bits that are all zero are empty however many they are (X.680 22.7), if they lie within their place.
+bool has_no_bits(const ValueRef& value) {
+    const StringView bits = string_of(value);
+    if (is_absent(bits)) return true;
+    return has_named_bits(value.type.record()) && bits.count <= size_limit(value, false) &&
+           without_trailing_zeros(bits.octets(), bits.count) == 0;
 }
 
 bool has_no_elements(const ValueRef& list) {
@@ -45,7 +54,7 @@ bool XerEncoder::_isEmptyVal(Frame& frame, const XerPlan& plan, const ValueRef& 
         case Family::OctetString:
             return is_absent(string_of(value));
         case Family::BitString:
-            return is_absent(string_of(value)) || written_bits(value).count == 0;
+            return has_no_bits(value);
         case Family::Contained:
             return has_no_contents(value);
         case Family::OpenType:

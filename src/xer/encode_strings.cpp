@@ -45,14 +45,10 @@ StringView XerEncoder::checked_string(const ValueRef& value) const {
     return string;
 }
 
-StringView XerEncoder::written_bits(const ValueRef& value) const {
-    StringView bits = checked_string(value);
-    if (has_named_bits(value.type.record())) bits.count = without_trailing_zeros(bits.octets(), bits.count);
-    return bits;
-}
-
 void XerEncoder::encode_bits(XerValueFrame& frame) {
-    const StringView bits = written_bits(frame.value);
+    StringView bits = checked_string(frame.value);
+    if (has_named_bits(frame.value.type.record()))
+        bits.count = without_trailing_zeros(bits.octets(), bits.count);
     write_bits(out_, bits.octets(), bits.count, frame.surroundings());
 }
 

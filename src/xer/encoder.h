@@ -75,7 +75,8 @@ private:
     void encode_any_value(const XerPlan& plan, Held value, const ElementName* name, unsigned level);
     bool write_plain_text(const XerPlan& plan, Held value, const ElementName& name);
     void write_element(XerValueFrame& frame);
-    void write_watched_element(XerValueFrame& frame);
+    void write_unusual_element(XerValueFrame& frame);
+    void write_traced_element(XerValueFrame& frame);
     void write_user_text(XerValueFrame& frame);
 
     bool is_watched(const XerPlan& plan) const { return world_.mode.tracing || plan.hasUserFlags; }
@@ -103,7 +104,6 @@ private:
     void encode_item(const XerValueFrame& list, const XerPlan& plan, Held item);
     void check_size(const ValueRef& value, uint64_t count) const;
     StringView checked_string(const ValueRef& value) const;
-    StringView written_bits(const ValueRef& value) const;
     std::string_view time_text(const ValueRef& value, std::string_view text);
     void write_stored(XerValueFrame& frame, std::span<const uint8_t> stored);
     void encode_contained_value(XerValueFrame& frame);

@@ -24,6 +24,7 @@ struct XerTag {
     std::string_view name = {};
 
     bool begins_element() const { return kind == Start || kind == Empty; }
+    std::string_view ending() const { return kind == Empty ? "/>" : ">"; }  // behind its name
 };
 
 class XerLexer {

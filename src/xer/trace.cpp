@@ -6,7 +6,7 @@
 #include "values/real/nr_text.h"
 #include "values/real/real_in_call.h"
 #include "values/real/real_special.h"
-#include "values/time/useful_time.h"
+#include "values/time/time_checks.h"
 
 namespace qorvun {
 
@@ -30,9 +30,8 @@ const char* text_of_real(World& world, const ValueRef& value) {
 }
 
 const char* text_of_time(World& world, const ValueRef& value) {
-    const TimeType type = value.type.kind() == Kind::UtcTime ? TimeType::Utc : TimeType::Generalized;
     char room[kLongestTime];
-    const char* const end = put_time(room, load<TimeStruct>(value.place), type);
+    const char* const end = put_time(room, load<TimeStruct>(value.place), time_type_of(value.type));
     return end ? trace_characters(world, room, static_cast<uint64_t>(end - room)) : nullptr;
 }
 

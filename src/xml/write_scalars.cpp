@@ -140,9 +140,9 @@ std::string_view _zeq_ex_format_time(World& world, const TimeStruct& time, TimeT
 }
 
 void write_time(XmlOut& out, const ValueRef& value) {
-    const TimeType type = value.type.kind() == Kind::UtcTime ? TimeType::Utc : TimeType::Generalized;
     char room[kLongestTime];
-    out.write(_zeq_ex_format_time(out.world(), load<TimeStruct>(value.place), type, room));
+    out.write(
+        _zeq_ex_format_time(out.world(), load<TimeStruct>(value.place), time_type_of(value.type), room));
 }
 
 }  // namespace qorvun

@@ -219,6 +219,41 @@ Total encoded length = )" + std::to_string(document.size()) +
     EXPECT_EQ(printed(world, [&] { world.decode(type, document); }), lines);
 }
 
+TEST(XerDocument, TheTraceOfAFailedEncodingEndsWithTheValueAtFault) {
+    const Type list = sequence_of(octets().size(0, 1), Store::Linked).size(0, 1).named("L");
+    const Type type = sequence("S", {{"p", integer().pointer()}, {"l", list}});
+    XerWorld world({type});
+    world.add_flags(DEBUGPDU);
+    const auto last_line = [&](void* value) {
+        DataBuffer output{};
+        const std::string lines = printed(world, [&] { EXPECT_NE(zeqEncode(world, 1, value, &output), 0); });
+        return lines.substr(lines.rfind('\n', lines.size() - 2) + 1);
+    };
+    EXPECT_EQ(last_line(world.make(type, "{p 1, l {'0102'H}}")), "    OCTET STRING [encode/decode error]\n");
+    EXPECT_EQ(last_line(world.make(type, "{p 1, l {'01'H, '02'H}}")),
+              "  l L SEQUENCE OF [encode/decode error]\n");
+
+    void* const value = world.make(type, "{p 1, l {}}");
+    uint8_t* const pointer = static_cast<uint8_t*>(value) + world.type(type).fields()[0].offset;
+    void* const number = load<void*>(pointer);
+    store<void*>(pointer, nullptr);
+    EXPECT_EQ(last_line(value), "  p INTEGER [encode/decode error]\n");
+    store(pointer, number);
+}
+
+TEST(XerDocument, ALengthQueryIsTracedAndATimeAsItWasRead) {
+    const Type type = generalized_time().named("T");
+    XerWorld world({type});
+    world.add_flags(DEBUGPDU);
+    world->encodingFlags |= DETERMINE_ENC_LENGTH;
+    DataBuffer output{};
+    void* const value = world.make(type, "\"20181214101500Z\"");
+    EXPECT_EQ(printed(world, [&] { zeqEncode(world, 1, value, &output); }),
+              "T GeneralizedTime [length = 15]\n  \"20181214101500Z\"\nTotal encoded length = 22\n");
+    EXPECT_EQ(printed(world, [&] { world.decode(type, "<T>2018121410Z</T>"); }),
+              "T GeneralizedTime [length = 11]\n  \"2018121410Z\"\nTotal encoded length = 18\n");
+}
+
 int write_sum(ZeqGlobal* world, void* value, void* referenced, UserEncodingResult* result,
               UserEncodingAllocator allocate) {
     const int sum = load<int>(value) + load<int>(referenced);

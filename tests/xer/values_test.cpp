@@ -195,7 +195,7 @@ TEST(XerValues, BitsAndOctets) {
         },
         ZEQ_CXER);
     expect_content_encoded({{named, "'0100'B", "01"}, {octets().size(0, 2), "'010203'H", "E0016S"}});
-    expect_encoded({{named, "'00'B", "<BIT_STRING/>"}});
+    expect_encoded({{named, "'00'B", "<BIT_STRING/>"}, {named.size(0, 2), "'0000'B", "<BIT_STRING/>"}});
 }
 
 TEST(XerValues, WhatLiesInPlaceNeverExceedsIt) {

@@ -29,14 +29,18 @@ struct TimeStyle {
     bool dropsZeroSeconds = false;
 };
 
+// Of a type whose values are held as a TimeStruct.
+inline TimeType time_type_of(const TypeRef& type) {
+    return type.kind() == Kind::UtcTime ? TimeType::Utc : TimeType::Generalized;
+}
+
 // The text of a UTCTime or GeneralizedTime that is held as a TimeStruct, written into `room`. A field that is
 // out of range, or has no room in its digits, ends the call.
 std::string_view useful_time_text(World& world, TimeStruct time, TimeType type, TimeStyle style,
                                   std::span<char, kLongestTime> room);
 inline std::string_view useful_time_text(World& world, const ValueRef& value, TimeStyle style,
                                          std::span<char, kLongestTime> room) {
-    const TimeType type = value.type.kind() == Kind::UtcTime ? TimeType::Utc : TimeType::Generalized;
-    return useful_time_text(world, load<TimeStruct>(value.place), type, style, room);
+    return useful_time_text(world, load<TimeStruct>(value.place), time_type_of(value.type), style, room);
 }
 
 }  // namespace qorvun
