@@ -151,11 +151,8 @@ private:
     void decode_attribute(ExdFrame& child, const ExdAttribute& attribute, unsigned i) {
         aim(child, i);
         if (came_.has(i)) reader_.zeqEXDenError(Row::XmlAttributeRepeated, attribute.qname.name);
-        ExdStand stand;
-        stand.element = frame_.stand.element;
-        stand.inAttribute = true;
         const ExdLexeme content = reader_.zeqEXDNewInput(attribute);
-        decoder_.decode_content(child, stand);
+        decoder_.decode_content(child, inAttribute_);
         if (reader_.skip_white_space() != XmlItem::End) fail(world_, Row::XmlBadAttributeCharacter);
         reader_.zeqEXDRestoreInput(content);
         accept(i);
@@ -482,6 +479,7 @@ private:
     bool hasUnknown_ = false;
     bool isNil_ = false;
     ExdStand stand_;  // of components without an element
+    const ExdStand inAttribute_{.element = frame_.stand.element, .order = nullptr, .inAttribute = true};
     ComponentOrder* order_;
     RelayedExtensions relayed_;
 };

@@ -83,13 +83,16 @@ enum class ExdVariant : unsigned {
 struct ExdFrame : qorvun::Frame {
     inline explicit ExdFrame(qorvun::ExerDecoder& owner);
 
+    // Word by word: the processor stalls on reading a slot as a whole that was just put together.
     void aim(const ExerTypeInfo& itsInfo, const qorvun::ValueSlot& itsSlot) {
         type = &itsSlot.type.record();
         child = nullptr;
         number = 0;
         kind = qorvun::FrameKind::Components;
         info = &itsInfo;
-        slot = itsSlot;
+        slot.type = {itsSlot.type.schema(), type};
+        slot.place = itsSlot.place;
+        slot.ownMemory = itsSlot.ownMemory;
     }
     void aim(const qorvun::ExdChild& at, uint8_t* place) {
         aim(*at.info, qorvun::ValueSlot::in_parent(at.type, place));

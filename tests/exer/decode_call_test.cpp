@@ -81,6 +81,31 @@ TEST(ExerDecode, ChecksTheConstraintsOfPdusThatAskForIt) {
     EXPECT_EQ(world.value(digit, "<x>10</x>"), "10");
 }
 
+// Each would take minutes if one of them were compared with all before it.
+TEST(ExerDecode, TakesManyOfEverything) {
+    constexpr size_t kMany = 100'000;
+    const Type word = choice("", {{"i", integer()}, {"s", utf8()}}).use_union();
+    const Type record = sequence("R", {{"t", sequence_of(utf8())},
+                                       {"words", sequence_of(word).list().attribute()},
+                                       {"any", sequence_of(utf8()).any_attributes()},
+                                       {"v", sequence_of(any().untagged()).untagged()}})
+                            .embed_values();
+    std::string attributes;
+    for (size_t i = 0; i < kMany; ++i)
+        attributes += " xmlns:p" + std::to_string(i) + "='urn:p' p0:a" + std::to_string(i) + "=''";
+    ExerWorld world({record});
+    void* value = nullptr;
+    ASSERT_EQ(world.decode_to("<R words='" + repeated("w ", kMany) + "'" + attributes + ">" +
+                                  repeated("<p7:e/>t", kMany) + "</R>",
+                              value),
+              0)
+        << world.message();
+    for (const char* name : {"t", "words", "any", "v"})
+        EXPECT_EQ(Elements(component_of(world.ref(record, value), name)).count(), kMany + (*name == 't'))
+            << name;
+    world.release(record, value);
+}
+
 TEST(ExerDecode, StandsCutDocumentsAndLackOfMemory) {
     const Type member =
         choice("", {{"i", integer(0, 9)}, {"b", boolean().modified()}, {"s", bmp()}}).use_union();
