@@ -6,6 +6,14 @@
 
 namespace qorvun {
 
+constexpr uint64_t octets_for(uint64_t bits) {
+    return bits / 8 + (bits % 8 != 0);
+}
+
+constexpr bool bit_at(const uint8_t* octets, uint64_t i) {
+    return octets[i / 8] >> (7 - i % 8) & 1;
+}
+
 // How many of the bits are left when zeros at the end are dropped. In a BIT STRING with named bits those mean
 // nothing (X.680 22.7).
 inline uint64_t without_trailing_zeros(const uint8_t* octets, uint64_t bits) {

@@ -2,7 +2,6 @@
 // parts.
 #include "codec/decode_call.h"
 #include "codec/handlers.h"
-#include "codec/trace_path.h"
 #include "core/call.h"
 #include "oer/decoder.h"
 

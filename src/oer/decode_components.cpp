@@ -19,6 +19,7 @@ struct Decoder::Record {
     const Plan& plan;
     uint8_t* place;
     const FieldRecord* missing = nullptr;  // the last mandatory addition that did not come
+    bool isWhole = true;                   // it has no additions, and all of the root came
 
     const TypeRecord& type() const { return *plan.type; }
     ValueRef value(const Schema& schema) const { return {{schema, plan.type}, place}; }
@@ -69,8 +70,11 @@ template <bool kIsGroup>
     unsigned bit = !kIsGroup && record.plan.isExtensible;
     for (const FieldRecord& field : fields) {
         if (!mandatory_in_root(field)) [[unlikely]] {
-            if (!kIsGroup && extension_addition(field)) continue;
-            if (optional_or_default(field) && !bit_at(preamble, bit++)) continue;
+            const bool comesLater = !kIsGroup && extension_addition(field);
+            if (comesLater || (optional_or_default(field) && !bit_at(preamble, bit++))) {
+                record.isWhole = false;
+                continue;
+            }
             record.admit(world_, field);
         }
         at = decode_component(record, field, at);
@@ -83,14 +87,30 @@ const uint8_t* Decoder::decode_components(const Plan& plan, uint8_t* place, cons
     Record record{{world_, plan.type}, plan, place};
     const NestingLevel nesting(world_, type.kind());
     const RelationScope scope(world_, type);
-    trace_.open(Trace::Category::FieldCount, type->count);
+    trace_.before_parts(Trace::Category::FieldCount, type->count);
 
     const uint8_t* const preamble = read_bytes(at, plan.preambleOctets).data();
     if (has_fixed_identification(type.record())) copy_identification(record);
-    at = decode_fields<false>(record, plan.sentFields, preamble, at);
+    const uint8_t* const behindHead =
+        plan.headFields && !plan.isFlat ? decode_head(plan, place, at) : nullptr;
+    at = decode_fields<false>(record, plan.sentFields.subspan(behindHead ? plan.headFields : 0), preamble,
+                              behindHead ? behindHead : at);
     if (plan.isExtensible && bit_at(preamble, 0)) at = decode_additions(record, at);
-    if (plan.hasDefaults) zeq_setDEFAULT(world_, record.value(schema_));
-    trace_.close();
+    if (plan.hasDefaults && !record.isWhole) zeq_setDEFAULT(world_, record.value(schema_));
+    return at;
+}
+
+const uint8_t* Decoder::decode_head(const Plan& plan, uint8_t* place, const uint8_t* at) {
+    const uint32_t depth = world_.call.seqSetDepth + plan.headLevels;
+    if ((world_.seqSetLimit && depth > world_.seqSetLimit) || world_.checkMaxNesting) return nullptr;
+    const uint32_t pieces = world_.decoded.count;
+    const DecodedRoom room = world_.decoded.room;
+    for (const Leaf& leaf : plan.head) {
+        if ((at = decode_leaf(leaf, place + leaf.offset, at))) continue;
+        drcovObj(world_, pieces);
+        world_.decoded.room = room;
+        break;
+    }
     return at;
 }
 
@@ -175,14 +195,13 @@ const uint8_t* Decoder::decode_choice(const Plan& plan, uint8_t* place, const ui
     if (removed(*field)) fail(world_, Row::RemovedField);
     zeq_set_uint(world_, place, plan.fieldWidth, index + 1);
 
-    trace_.open(Trace::Category::Index, index);
+    trace_.before_parts(Trace::Category::Index, index);
     if (extension_addition(*field)) {
         within(read_counted(at), Row::ValueMisencoded,
                [&](const uint8_t* contents) { return decode_unusual(field->type, choice.data(), contents); });
     } else {
         at = decode_inner(field->type, choice.data(), at);
     }
-    trace_.close();
     if (referenced(*field))
         zeqNewReferenced(world_, *field, ValueRef{schema_.type(field->type), choice.data(), true}.follow());
     return at;
@@ -202,14 +221,13 @@ const uint8_t* Decoder::pass_unknown_alternative(Frame& frame, const ValueRef& c
     const uint8_t* at = tagOctets.data() + tagOctets.size();
     const Octets encoding = read_counted(at);
     const auto index = holder ? static_cast<unsigned>(holder - alternatives.data()) : 0;
-    trace_.open(Trace::Category::Index, index);
+    trace_.before_parts(Trace::Category::Index, index);
     if (holder) {
         frame.enter(*holder, index + 1);
         std::ranges::copy(encoding,
                           relay_alternative(world_, choice, unsigned_of(tagOctets), encoding.size()));
         if (trace_) trace_.relayed(encoding);
     }
-    trace_.close();
     return at;
 }
 
@@ -227,7 +245,7 @@ const uint8_t* Decoder::decode_elements(const ValueSlot& slot, const uint8_t* at
     const TypeRecord& type = slot.type.record();
     Frame frame(world_, &type);
     const NestingLevel nesting(world_, Kind::SequenceOfPointer);
-    trace_.open(Trace::Category::Count, 0);
+    trace_.before_parts(Trace::Category::Count, 0);
 
     OerDecodeHandler* const skipper =
         handler_in<OerDecodeFrame>(world_.handlers.oerDecodeHandlers, static_cast<unsigned>(Kind::Skipped));
@@ -247,7 +265,6 @@ const uint8_t* Decoder::decode_elements(const ValueSlot& slot, const uint8_t* at
     }
     elements.finish();
     if (count > kept) at = skip_elements(frame, slot.type.element(), count - kept, at);
-    trace_.close();
     return at;
 }
 

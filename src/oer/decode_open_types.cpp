@@ -53,14 +53,15 @@ const uint8_t* Decoder::decode_contained(const ValueSlot& slot, const uint8_t* a
     const bool isBits = string.type.family() == Family::BitString;
     const bool hasOwnRules = contained.rules() != kNone;
     const bool decodes = decodes_contained(world_, contained);
-    trace_.open(Trace::Category::FieldCount, 0);
+    trace_.before_parts(Trace::Category::FieldCount, 0);
 
     if (!decodes && (hasOwnRules || !contained.has_decoded())) {
         if (trace_) trace_.begin(string.type.record());
         at = isBits ? decode_bits(string, at) : decode_octets(string, at);
     } else if (hasOwnRules) {
-        zeqDecodeContainedType(
-            world_, value, read_string(string.type, limit_of(string), Row::SizeViolated, at), trace_.level());
+        zeqDecodeContainedType(world_, value,
+                               read_string(string.type, limit_of(string), Row::SizeViolated, at),
+                               trace_level_of_parts(world_));
     } else {
         const StringView contents = read_string(string.type, limit_of(string), Row::SizeExceeded, at);
         const Octets encoding(contents.octets(), contents.octet_count());
@@ -75,7 +76,6 @@ const uint8_t* Decoder::decode_contained(const ValueSlot& slot, const uint8_t* a
         }
     }
     if (trace_) trace_.end();
-    trace_.close();
     return at;
 }
 

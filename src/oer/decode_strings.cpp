@@ -1,7 +1,6 @@
 // Strings of bits, octets and characters. Their size is compared with what the value may hold first, then
 // with the input.
 #include "codec/text_checks.h"
-#include "model/bits.h"
 #include "oer/decoder.h"
 #include "values/oid/oid_iri.h"
 #include "values/time/time_checks.h"

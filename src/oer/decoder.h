@@ -87,9 +87,11 @@ private:
     }
 
     // A usual value without parts. For any other one nothing is stored and NULL returned.
-    const uint8_t* decode_leaf(const Plan& plan, uint8_t* place, const uint8_t* at);
-    bool store_usual_number(const Plan& plan, uint8_t* place, Octets octets);
-    bool store_usual_string(const Plan& plan, uint8_t* place, Octets octets);
+    const uint8_t* decode_leaf(const Shape& leaf, uint8_t* place, const uint8_t* at);
+    bool store_usual_number(const Shape& leaf, uint8_t* place, Octets octets);
+    bool store_usual_string(const Shape& leaf, uint8_t* place, Octets octets);
+    // The same of a record's head. What it has stored before it gives up is stored again by the long way.
+    const uint8_t* decode_head(const Plan& plan, uint8_t* place, const uint8_t* at);
     const uint8_t* decode_other(unsigned type, uint8_t* place, const uint8_t* at);
     const uint8_t* decode_unusual(unsigned type, uint8_t* place, const uint8_t* at);
 
@@ -143,30 +145,30 @@ private:
     const bool checking_;  // constraints
 };
 
-[[gnu::always_inline]] inline bool Decoder::store_usual_number(const Plan& plan, uint8_t* place,
+[[gnu::always_inline]] inline bool Decoder::store_usual_number(const Shape& leaf, uint8_t* place,
                                                                Octets octets) {
-    const bool isSigned = plan.form == Plan::Form::Signed;
+    const bool isSigned = leaf.form == Form::Signed;
     const uint64_t number = isSigned ? static_cast<uint64_t>(signed_of(octets)) : unsigned_of(octets);
-    if (canonical_ && plan.hasLength &&
+    if (canonical_ && leaf.hasLength &&
         octets.size() != (isSigned ? int_length(static_cast<int64_t>(number)) : uint_length(number)))
         return false;
-    put_uint(place, plan.fieldWidth, number);
+    put_uint(place, leaf.fieldWidth, number);
     return true;
 }
 
 // A place is cleared, so it has the NUL of a text, and the NULL of no octets.
-[[gnu::always_inline]] inline bool Decoder::store_usual_string(const Plan& plan, uint8_t* place,
+[[gnu::always_inline]] inline bool Decoder::store_usual_string(const Shape& leaf, uint8_t* place,
                                                                Octets octets) {
     const size_t size = octets.size();
-    if (plan.checksUtf8 && size && !zeqCheckUTF8String(octets.data(), size, 1)) return false;
+    if (leaf.checksUtf8 && size && !zeqCheckUTF8String(octets.data(), size, 1)) return false;
     uint8_t* contents = place;
-    if (plan.form == Plan::Form::Terminated) {
+    if (leaf.form == Form::Terminated) {
         if (holds_nul(octets, inputEnd_)) return false;
-        if (plan.behindPointer) contents = new_text(world_, place, size);
-    } else if (plan.form != Plan::Form::OctetsFixed) {
-        put_uint(place, plan.fieldWidth, size);
-        contents += plan.dataOffset;
-        if (plan.form == Plan::Form::Octets && size) {
+        if (leaf.behindPointer) contents = new_text(world_, place, size);
+    } else if (leaf.form != Form::OctetsFixed) {
+        put_uint(place, leaf.fieldWidth, size);
+        contents += leaf.dataOffset;
+        if (leaf.form == Form::Octets && size) {
             auto* const room = static_cast<uint8_t*>(decoded_room(world_, size));
             store(std::exchange(contents, room), room);
         }
@@ -175,34 +177,36 @@ private:
     return true;
 }
 
-[[gnu::always_inline]] inline const uint8_t* Decoder::decode_leaf(const Plan& plan, uint8_t* place,
+[[gnu::always_inline]] inline const uint8_t* Decoder::decode_leaf(const Shape& leaf, uint8_t* place,
                                                                   const uint8_t* at) {
-    using enum Plan::Form;
-    if (plan.form >= Signed) {
-        size_t size = plan.most;
-        if (plan.hasLength) {
-            if (!left(at) || *at > size || *at < plan.least) return nullptr;
+    using enum Form;
+    if (leaf.form >= Signed) {
+        size_t size = leaf.most;
+        if (leaf.hasLength) {
+            if (!left(at) || *at > size || *at < leaf.least) return nullptr;
             size = *at++;
         }
         if (size > left(at)) return nullptr;
-        const bool isStored = plan.form >= Terminated ? store_usual_string(plan, place, {at, size})
-                                                      : store_usual_number(plan, place, {at, size});
+        const bool isStored = leaf.form >= OctetsFixed ? store_usual_string(leaf, place, {at, size})
+                                                       : store_usual_number(leaf, place, {at, size});
         return isStored ? at + size : nullptr;
     }
-    if (plan.form == Null) return at;
-    if (!plan.is_leaf() || !left(at)) return nullptr;
-    if (plan.form == Enumerated ? *at >= 0x80 : *at != 0 && *at != 0xFF) return nullptr;
-    plan.form == Enumerated ? put_uint(place, plan.fieldWidth, *at) : store<uint8_t>(place, *at & 1);
+    if (leaf.form == Null) return at;
+    if (!leaf.is_leaf() || !left(at)) return nullptr;
+    if (leaf.form == Enumerated ? *at >= 0x80 : *at != 0 && *at != 0xFF) return nullptr;
+    leaf.form == Enumerated ? put_uint(place, leaf.fieldWidth, *at) : store<uint8_t>(place, *at & 1);
     return at + 1;
 }
 
 inline const uint8_t* Decoder::decode_other(unsigned type, uint8_t* place, const uint8_t* at) {
-    using enum Plan::Form;
+    using enum Form;
     const Plan& plan = plans_[type];
     if (plan.form == Elements) return decode_elements({{schema_, plan.type}, place, plan.behindPointer}, at);
     if (plan.form != Components && plan.form != Choice) return decode_unusual(type, place, at);
     if (plan.behindPointer) place = new_value(world_, {{schema_, plan.type}, place, true}).place;
-    return plan.form == Components ? decode_components(plan, place, at) : decode_choice(plan, place, at);
+    if (plan.form == Choice) return decode_choice(plan, place, at);
+    const uint8_t* const behind = plan.isFlat ? decode_head(plan, place, at) : nullptr;
+    return behind ? behind : decode_components(plan, place, at);
 }
 
 }  // namespace qorvun::oer

@@ -2,13 +2,14 @@
 // generated code reaches them.
 #include "codec/encode_call.h"
 #include "codec/handlers.h"
-#include "codec/trace_path.h"
 #include "core/errors/return_codes.h"
 #include "oer/encoder.h"
 
 namespace qorvun::oer {
 
 uint8_t* Encoder::encode_PDU(const ValueRef& value, uint8_t* at) {
+    const unsigned type = value.type.index();
+    if (plans_[type].form == Form::Components) return encode_other(type, value.place, at);
     if (!trace_) return encode_value(value, at);
     try {
         at = encode_value(value, at);

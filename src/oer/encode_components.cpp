@@ -69,7 +69,8 @@ template <bool kIsGroup>
                 set_bit(preamble, own);
             }
         }
-        if (uint8_t* const behind = encode_leaf(plans_[field.type], place + field.offset, at)) {
+        if (uint8_t* const behind =
+                write_leaf(plans_[field.type], place + field.offset, at, end_of_room(at))) {
             at = behind;
         } else {
             record.enter(field);
@@ -81,15 +82,23 @@ template <bool kIsGroup>
 
 uint8_t* Encoder::encode_components(const Plan& plan, uint8_t* place, uint8_t* at) {
     Record record{{world_, plan.type}, plan, place};
-    trace_.open(Trace::Category::FieldCount, plan.type->count);
+    trace_.before_parts(Trace::Category::FieldCount, plan.type->count);
     uint64_t preamble = 0;
     if (plan.preambleOctets) {
         preamble = out_.written(at);
         at = fill(at, plan.preambleOctets, 0);
     }
-    at = encode_fields<false>(record, plan.sentFields, preamble, at);
+    uint8_t* const behindHead = plan.headFields && !plan.isFlat ? encode_head(plan, place, at) : nullptr;
+    at = encode_fields<false>(record, plan.sentFields.subspan(behindHead ? plan.headFields : 0), preamble,
+                              behindHead ? behindHead : at);
     if (plan.hasAdditions) at = encode_additions(record, preamble, at);
-    trace_.close();
+    return at;
+}
+
+uint8_t* Encoder::encode_head(const Plan& plan, const uint8_t* place, uint8_t* at) {
+    const uint8_t* const end = end_of_room(at);
+    for (const Leaf& leaf : plan.head)
+        if (!(at = write_leaf(leaf, place + leaf.offset, at, end))) break;
     return at;
 }
 
@@ -186,7 +195,7 @@ uint8_t* Encoder::write_tag_of(const ValueRef& choice, const Alternative& altern
 uint8_t* Encoder::encode_choice(const Plan& plan, uint8_t* place, uint8_t* at) {
     Frame frame(world_, plan.type);
     const ValueRef choice{{schema_, plan.type}, place};
-    if (trace_) trace_.open(Trace::Category::Index, std::max<uint64_t>(choice.count_field(), 1) - 1);
+    if (trace_) trace_.before_parts(Trace::Category::Index, std::max<uint64_t>(choice.count_field(), 1) - 1);
     const Alternative alternative = chosen(choice);
     const FieldRecord& field = *alternative.field;
     frame.enter(field, alternative.number);
@@ -202,7 +211,6 @@ uint8_t* Encoder::encode_choice(const Plan& plan, uint8_t* place, uint8_t* at) {
         at = write_relayed(at, encoding);
         if (trace_) trace_.relayed({static_cast<const uint8_t*>(encoding.value), encoding.length});
     }
-    trace_.close();
     return at;
 }
 
@@ -216,7 +224,7 @@ uint8_t* Encoder::encode_elements(const ValueRef& value, uint8_t* at) {
     check_size(value, count, Row::SizeExceeded);
     if (count && !elements.array()) fail(world_, Row::NullPointerInValue);
     at = write_counted_uint(at, count);
-    trace_.open(Trace::Category::Count, count);
+    trace_.before_parts(Trace::Category::Count, count);
 
     const bool sorts = canonical_ && count > 1 && value.type.family() == Family::SetOf && !out_.counting();
     const uint64_t first = out_.written(at);
@@ -229,7 +237,6 @@ uint8_t* Encoder::encode_elements(const ValueRef& value, uint8_t* at) {
         if (sorts) sizes.push_back(out_.written(at) - std::exchange(last, out_.written(at)));
     }
     if (sorts) zeqSetSort(world_, out_.at(first), sizes, Order::Octets);  // X.696 31.8
-    trace_.close();
     return at;
 }
 

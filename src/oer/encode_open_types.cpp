@@ -65,7 +65,7 @@ uint8_t* Encoder::encode_contained(const ValueRef& value, uint8_t* at) {
         return end;
     };
 
-    trace_.open(Trace::Category::FieldCount, 0);
+    trace_.before_parts(Trace::Category::FieldCount, 0);
     if (!encodes_contained(contained)) {
         const StringView contents = contents_of(string);
         const bool needsOctets =
@@ -73,12 +73,11 @@ uint8_t* Encoder::encode_contained(const ValueRef& value, uint8_t* at) {
         if (contents.count == 0 && needsOctets) fail(world_, Row::ContainedTypeEmpty);
         at = write(contents);
     } else if (hasOwnRules) {
-        const auto [octets, unusedBits] = zeqEncodeContainedType(world_, value, trace_.level());
+        const auto [octets, unusedBits] = zeqEncodeContainedType(world_, value, trace_level_of_parts(world_));
         at = write({octets.data(), isBits ? 8 * octets.size() - unusedBits : octets.size(), !isBits});
     } else {
         at = encode_contained_value(frame, contained, at);
     }
-    trace_.close();
     return at;
 }
 

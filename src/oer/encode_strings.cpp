@@ -1,6 +1,5 @@
 // Strings of bits, octets and characters.
 #include "codec/text_checks.h"
-#include "model/bits.h"
 #include "oer/encoder.h"
 #include "values/oid/oid_iri.h"
 #include "values/time/time_checks.h"

@@ -9,9 +9,8 @@
 #pragma once
 
 #include "codec/output.h"
-#include "oer/layout.h"
-#include "oer/plan.h"
 #include "oer/trace.h"
+#include "oer/write_leaf.h"
 #include "qorvun/oer.h"
 
 namespace qorvun::oer {
@@ -81,18 +80,18 @@ private:
 
     // A component, an alternative or an element.
     [[gnu::always_inline]] uint8_t* encode_inner(unsigned type, uint8_t* place, uint8_t* at) {
-        uint8_t* const behind = encode_leaf(plans_[type], place, at);
+        uint8_t* const behind = write_leaf(plans_[type], place, at, end_of_room(at));
         return behind ? behind : encode_other(type, place, at);
     }
 
-    // A usual value without parts. For any other one nothing is written and NULL returned.
-    uint8_t* encode_leaf(const Plan& plan, const uint8_t* place, uint8_t* at);
-    uint8_t* write_usual_number(const Plan& plan, uint64_t number, unsigned size, uint8_t* at);
-    uint8_t* write_usual_string(const Plan& plan, const uint8_t* octets, uint64_t size, uint8_t* at);
+    // A record's head whose leaves are all usual and have room; for any other one NULL.
+    uint8_t* encode_head(const Plan& plan, const uint8_t* place, uint8_t* at);
     uint8_t* encode_other(unsigned type, uint8_t* place, uint8_t* at);
     uint8_t* encode_unusual(unsigned type, uint8_t* place, uint8_t* at);
 
     // ---- octets, numbers, lengths
+
+    const uint8_t* end_of_room(const uint8_t* at) const { return at + out_.room_left(at); }
 
     uint8_t* write_char(uint8_t* at, unsigned octet) {
         at = out_.room_behind(at, 1);
@@ -106,12 +105,8 @@ private:
         return size == 1 ? write_char(at, octet) : std::fill_n(out_.room_behind(at, size), size, octet);
     }
 
-    // The low `size` octets of a number, one to eight, with their count in front or without.
     uint8_t* write_int(uint8_t* at, uint64_t number, unsigned size, bool hasLength) {
-        at = out_.room_behind(at, 1 + sizeof number);
-        *at = static_cast<uint8_t>(size);
-        store(at + hasLength, __builtin_bswap64(number << (64 - 8 * size)));
-        return at + hasLength + size;
+        return put_int(out_.room_behind(at, kIntRoom), number, size, hasLength);
     }
     uint8_t* write_counted_uint(uint8_t* at, uint64_t number) {
         return write_int(at, number, uint_length(number), true);
@@ -190,54 +185,14 @@ private:
     const bool checking_;  // constraints
 };
 
-inline uint8_t* Encoder::write_usual_number(const Plan& plan, uint64_t number, unsigned size, uint8_t* at) {
-    return size <= plan.most ? write_int(at, number, plan.hasLength ? size : plan.most, plan.hasLength)
-                             : nullptr;
-}
-
-[[gnu::always_inline]] inline uint8_t* Encoder::write_usual_string(const Plan& plan, const uint8_t* octets,
-                                                                   uint64_t size, uint8_t* at) {
-    if (size > plan.most || size < plan.least) return nullptr;
-    if (plan.checksUtf8 && size && !zeqCheckUTF8String(octets, size, 1)) return nullptr;
-    const size_t lengthOctets = plan.hasLength;
-    at = out_.room_behind(at, 1 + size);
-    *at = static_cast<uint8_t>(size);
-    copy_short(at + lengthOctets, octets, size);
-    return at + lengthOctets + size;
-}
-
-[[gnu::always_inline]] inline uint8_t* Encoder::encode_leaf(const Plan& plan, const uint8_t* place,
-                                                            uint8_t* at) {
-    using enum Plan::Form;
-    if (!plan.is_leaf() || (plan.behindPointer && !(place = load<uint8_t*>(place)))) return nullptr;
-    if (plan.form >= Terminated) {
-        const uint8_t* octets = place;
-        uint64_t size = plan.most;
-        if (plan.form == Terminated) {
-            size = strnlen(reinterpret_cast<const char*>(place), size + 1);
-        } else if (plan.form != OctetsFixed) {
-            size = zeq_get_uint(place, plan.fieldWidth);
-            octets += plan.dataOffset;
-            if (plan.form == Octets && !(octets = load<const uint8_t*>(octets))) return nullptr;
-        }
-        return write_usual_string(plan, octets, size, at);
-    }
-    if (plan.form == Signed) {
-        const int64_t number = zeq_get_int(place, plan.fieldWidth);
-        return write_usual_number(plan, static_cast<uint64_t>(number), int_length(number), at);
-    }
-    if (plan.form == Null) return at;
-    if (plan.form == Boolean) return write_char(at, *place ? 0xFF : 0);
-    const uint64_t number = zeq_get_uint(place, plan.fieldWidth);
-    if (plan.form == Unsigned) return write_usual_number(plan, number, uint_length(number), at);
-    return number < 0x80 ? write_char(at, static_cast<unsigned>(number)) : nullptr;
-}
-
 inline uint8_t* Encoder::encode_other(unsigned type, uint8_t* place, uint8_t* at) {
-    using enum Plan::Form;
+    using enum Form;
     const Plan& plan = plans_[type];
     uint8_t* const own = plan.behindPointer ? load<uint8_t*>(place) : place;
-    if (own && plan.form == Components) return encode_components(plan, own, at);
+    if (own && plan.form == Components) {
+        uint8_t* const behind = plan.isFlat ? encode_head(plan, own, at) : nullptr;
+        return behind ? behind : encode_components(plan, own, at);
+    }
     if (own && plan.form == Choice) return encode_choice(plan, own, at);
     if (own && plan.form == Elements)
         return encode_elements({{schema_, plan.type}, own, !plan.behindPointer}, at);

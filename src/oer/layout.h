@@ -5,6 +5,7 @@
 #include <iterator>
 
 #include "core/errors/messages.h"
+#include "model/bits.h"
 #include "model/constraints.h"
 #include "model/time_kinds.h"
 #include "model/value.h"
@@ -13,14 +14,6 @@ namespace qorvun::oer {
 
 constexpr uint64_t kLongLength = 0x80;  // from here on a length takes more than one octet (X.696 8.6)
 constexpr unsigned kLongTag = 0x3F;     // ... and a tag's number (X.696 8.7)
-
-constexpr uint64_t octets_for(uint64_t bits) {
-    return bits / 8 + (bits % 8 != 0);
-}
-
-inline bool bit_at(const uint8_t* bits, uint64_t index) {
-    return bits[index / 8] >> (7 - index % 8) & 1;
-}
 
 // ---- numbers
 

@@ -8,8 +8,6 @@ namespace qorvun::oer {
 
 namespace {
 
-using Form = Plan::Form;
-
 // A form, and the handlers whose work a walker may do in its place.
 struct Shortcut {
     Form form = Form::Other;
@@ -117,6 +115,34 @@ void plan_components(const TypeRef& type, Plan& plan) {
     plan.sentFields = sent_fields(type);
 }
 
+void plan_head(Plan* plans, World& world, Plan& plan, Direction direction) {
+    constexpr size_t kMost = 64;  // one unusual leaf has them all coded again
+    Leaf leaves[kMost];
+    size_t count = 0;
+    unsigned fields = 0, levels = 0;
+    for (const FieldRecord& field : plan.sentFields) {
+        const TypeRef type = world.type(field.type);
+        const bool mayRecur = type.family() == Family::Components && behind_pointer(type.record());
+        if (!mandatory_in_root(field) || referenced(field) || mayRecur) break;
+        const Plan& part = plan_in(plans, world, field.type, direction);
+        const Leaf itself{part};
+        const std::span<const Leaf> its = part.is_leaf() ? std::span(&itself, 1) : part.head;
+        if (!(part.is_leaf() || part.isFlat) || its.size() > kMost - count) break;
+        for (Leaf leaf : its) {
+            leaf.offset += field.offset;
+            leaves[count++] = leaf;
+        }
+        levels = std::max(levels, part.headLevels);
+        ++fields;
+    }
+    const bool isFlat = count && fields == plan.sentFields.size() && !plan.preambleOctets;
+    if (!isFlat && count < 3) return;  // not worth a call
+    plan.head = lasting_copy(world, leaves, count);
+    plan.headFields = fields;
+    plan.headLevels = levels + 1;
+    plan.isFlat = isFlat;
+}
+
 // A decoder would have to allocate these behind a pointer, in a size that the handler knows.
 bool needs_its_place(Form form) {
     return form >= Form::Null && form != Form::Terminated;
@@ -124,23 +150,26 @@ bool needs_its_place(Form form) {
 
 }  // namespace
 
-void work_out(Plan& plan, const World& world, const TypeRef& type, Direction direction) {
+void work_out(Plan* plans, World& world, unsigned index, Direction direction) {
     constexpr unsigned kDeepest = 1000;
+    const TypeRef type = world.type(index);
     const Shortcut shortcut = shortcut_for(type);
-    plan = {.type = &type.record(),
-            .form = shortcut.form,
-            .behindPointer = behind_pointer(type.record()),
-            .takesNoInput = takes_no_input(type, kDeepest),
-            .fieldWidth = static_cast<uint8_t>(type->fieldWidth),
-            .dataOffset = type->dataOffset};
+    Plan& plan = plans[index];
+    plan = {{.form = shortcut.form,
+             .behindPointer = behind_pointer(type.record()),
+             .fieldWidth = static_cast<uint8_t>(type->fieldWidth),
+             .dataOffset = type->dataOffset},
+            &type.record(),
+            takes_no_input(type, kDeepest)};
     if (type.family() == Family::Components) plan_components(type, plan);
     bool isUsual = !world.mode.tracing && is_linked(world, type, shortcut, direction);
     if (direction == Direction::Decoding && plan.behindPointer && needs_its_place(plan.form)) isUsual = false;
-    if (plan.form >= Form::Terminated)
+    if (plan.form >= Form::OctetsFixed)
         isUsual = isUsual && plan_string(type, !(world.mode.callFlags & NOCONSTRAIN), plan);
     else if (plan.form >= Form::Enumerated)
         isUsual = isUsual && plan_number(type.record(), plan);
     if (!isUsual) plan.form = Form::Other;
+    if (plan.form == Form::Components) plan_head(plans, world, plan, direction);
 }
 
 }  // namespace qorvun::oer

@@ -1,6 +1,7 @@
 #include "oer/trace.h"
 
 #include <cmath>
+#include <utility>
 
 #include "codec/text_checks.h"
 #include "core/memory/work_text.h"
@@ -16,32 +17,18 @@ TraceRecord* Trace::new_line(World& world) {
 }
 
 void Trace::begin(const TypeRecord& type) {
-    line_->type = &type;
-    line_->category = Category::Length;
-    const ContextFrame& parent = *world_.call.errorContext;
-    if (parent.kind == FrameKind::Pdu) return;  // what an open type holds takes over its line
-
-    const FieldRecord* named = parent.child;
-    if (parent.kind == FrameKind::Elements && parent.type->universalTag)
-        named = &world_.schema.field(static_cast<unsigned>(parent.type->universalTag - 1));
-    line_->fieldName = named ? component_name(world_.schema, *named) : nullptr;
-    line_->fieldNumber = static_cast<uint32_t>(parent.number);
-    line_->fieldKind = parent.kind == FrameKind::Root       ? TraceFieldKind::Pdu
-                       : parent.kind == FrameKind::Elements ? TraceFieldKind::Element
-                                                            : TraceFieldKind::Component;
+    *line_ = line_under(world_, world_.call.errorContext, &type);
 }
 
 void Trace::end() {
-    const TraceRecord line = *line_;
-    *line_ = {.nestedLevel = line.nestedLevel};
+    const TraceRecord line = std::exchange(*line_, {});
     if (line.type) output_line(world_, line);
 }
 
-void Trace::open_level(Category category, uint64_t length) {
+void Trace::end_as(Category category, uint64_t length) {
     line_->category = category;
     line_->length = static_cast<int64_t>(length);
     end();
-    ++line_->nestedLevel;
 }
 
 void Trace::skipped() {

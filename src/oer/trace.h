@@ -2,8 +2,7 @@
 // when that is done; the line of one that has parts comes before theirs.
 #pragma once
 
-#include "codec/trace.h"
-#include "core/frame.h"
+#include "codec/trace_path.h"
 #include "model/value.h"
 
 namespace qorvun::oer {
@@ -15,7 +14,6 @@ public:
     explicit Trace(World& world) : world_(world), line_(world.mode.tracing ? new_line(world) : nullptr) {}
 
     explicit operator bool() const { return line_; }
-    unsigned level() const { return line_ ? line_->nestedLevel : 0; }
 
     // Around every value of a traced call. It is the child that the innermost frame works on.
     void begin(const TypeRecord& type);
@@ -30,14 +28,10 @@ public:
         line_->text = text();
     }
 
-    // Around the parts of a value.
-    void open(Category category, uint64_t length) {
+    // The line of a value with parts doesn't wait for them.
+    void before_parts(Category category, uint64_t length) {
         if (line_) [[unlikely]]
-            open_level(category, length);
-    }
-    void close() {
-        if (line_) [[unlikely]]
-            --line_->nestedLevel;
+            end_as(category, length);
     }
 
     // The whole line of an element that is dropped, and of an extension that is relayed.
@@ -46,7 +40,7 @@ public:
 
 private:
     static TraceRecord* new_line(World& world);
-    void open_level(Category category, uint64_t length);
+    void end_as(Category category, uint64_t length);
 
     World& world_;
     TraceRecord* const line_;  // waits while it has a type

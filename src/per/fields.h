@@ -5,6 +5,7 @@
 #include <bit>
 #include <cstdint>
 
+#include "model/bits.h"
 #include "model/fields.h"
 
 namespace qorvun::per {
@@ -23,10 +24,6 @@ constexpr uint64_t kLargestFragment = 4 * kFragment;
 // How many of the units that are left follow the next length determinant.
 constexpr uint64_t next_piece(uint64_t left) {
     return left < kFragment ? left : std::min(left, kLargestFragment) / kFragment * kFragment;
-}
-
-constexpr uint64_t octets_for(uint64_t bits) {
-    return bits / 8 + (bits % 8 != 0);
 }
 
 constexpr unsigned unsigned_octets(uint64_t number) {

@@ -5,6 +5,7 @@
 #include <cstdlib>
 #include <span>
 
+#include "model/bits.h"
 #include "model/value.h"
 #include "present/characters.h"
 #include "values/contents_check.h"
@@ -22,10 +23,6 @@ inline StringView readable_string(const World& world, const ValueRef& value) {
 
 inline std::span<const uint8_t> octets_of(const StringView& string) {
     return {string.octets(), string.octet_count()};
-}
-
-constexpr bool bit_at(const uint8_t* octets, uint64_t i) {
-    return octets[i / 8] >> (7 - i % 8) & 1;
 }
 
 // INTEGER and ENUMERATED.

@@ -37,6 +37,87 @@ TEST(OerCall, NestingIsLimited) {
     EXPECT_EQ(world.brief(world.decode(shell, to_hex(lengths))), "0185E");
 }
 
+// Records of mandatory leaves take a short way, from which any leaf can turn back.
+const Type kName = sequence("Name", {{"first", visible(Store::Terminated).pointer()}, {"last", utf8()}});
+const Type kFlat = sequence("Flat", {{"id", integer()}, {"name", kName}, {"n", null()}, {"b", boolean()}});
+const Type kFlats = sequence_of(kFlat).named("Flats");
+
+TEST(OerCall, UnusualLeafOfAFlatRecord) {
+    const std::string usual = R"({id 1, name {first "a", last "b"}, n NULL, b TRUE})";
+    const std::string unusual =
+        R"({id 2, name {first "c", last ")" + times(128, "d") + R"("}, n NULL, b FALSE})";
+    const std::string unusualOctets = "01 02 01 63 81 80" + times(128, " 64") + " 00";
+    const std::string value = "{" + usual + ", " + unusual + "}";
+    const std::string encoding = "01 02 01 01 01 61 01 62 FF " + unusualOctets;
+    const Type headed = sequence("Headed", {{"flat", kFlat}, {"o", boolean(), optional}, {"last", kName}});
+    const std::string tail = R"(, o FALSE, last {first "x", last "y"}})";
+    expect_both_ways({
+        {kFlats, value, encoding},
+        {headed, "{flat " + usual + tail, "80 01 01 01 61 01 62 FF 00 01 78 01 79"},
+        {headed, "{flat " + unusual + tail, "80 " + unusualOctets + " 00 01 78 01 79"},
+    });
+    OerWorld world({kFlats});
+    EXPECT_EQ(world.decode(kFlats, "01 01 01 01 01 61 01 62 01"), "{" + usual + "}");
+    expect_prefixes_refused(world, kFlats, encoding);
+    expect_lack_of_memory_survived(world, kFlats, value);
+    EXPECT_TRUE(world.decode(kFlats, "01 01 01 01 01 61 01 C3 FF")
+                    .ends_with("field 'last' (type: UTF8String) of field 'name' (type: Name) of element #1 "
+                               "(type: Flat) PDU #1 'Flats'."))
+        << world.message();
+
+    // The second attempt takes no more of a caller's buffer than the first.
+    const auto room_taken = [&](const char* octets) {
+        std::vector<uint8_t> input = hex(octets);
+        std::vector<uint64_t> room(100, ~uint64_t{0});
+        DataBuffer buffer{input.size(), input.data()};
+        void* decoded = room.data();
+        int pdu = 1;
+        world->decodingLength = sizeof(uint64_t) * room.size();
+        EXPECT_EQ(zeqDecode(world, &pdu, &buffer, &decoded), 0);
+        EXPECT_EQ(world.text_of(kFlats, decoded), "{" + usual + "}");
+        return world->decodingLength;
+    };
+    EXPECT_EQ(room_taken("01 01 01 01 01 61 01 62 01"), room_taken("01 01 01 01 01 61 01 62 FF"));
+}
+
+TEST(OerCall, LevelsOfAFlatRecordCount) {
+    const char* const encoding = "01 01 01 01 01 61 01 62 FF";
+    OerWorld world({kFlats});
+    ASSERT_EQ(world.relayed(kFlats, encoding), encoding);
+    zeqSetSeqSetNestingLimit(world, 2);
+    EXPECT_EQ(world.brief(world.decode(kFlats, encoding)), "0185E");
+    zeqSetSeqSetNestingLimit(world, 3);
+    zeqSetCheckForMaxNesting(world, 1);
+    EXPECT_EQ(world.relayed(kFlats, encoding), encoding);
+    EXPECT_EQ(zeqGetMaxNesting(world), 3u);
+}
+
+TEST(OerCall, CallersBufferOfEverySize) {
+    OerWorld world({kFlat}, ZEQ_OER, BACK_ALIGN);
+    void* const value = world.make(kFlat, R"({id 300, name {first "abcdefghi", last "j"}, n NULL, b TRUE})");
+    const std::string encoding = "02 01 2C 09 61 62 63 64 65 66 67 68 69 01 6A FF";
+    for (size_t size = 32; size > 0; --size) {
+        std::vector<uint8_t> room(size);
+        DataBuffer output{size, room.data()};
+        ASSERT_EQ(zeqEncode(world, 1, value, &output), size < 16 ? ZEQ_BUFFER_TOO_SMALL : 0) << size;
+        if (size < 16) continue;
+        EXPECT_EQ(output.value, &room[size - 16]);
+        EXPECT_EQ(to_hex(output), encoding);
+    }
+}
+
+TEST(OerCall, CompressedAndCounted) {
+    TestWorld world({kFlats}, {.links = {link_oer, zeqLinkZlib}});
+    world.use(ZEQ_COER);
+    const std::string element = R"({id 1, name {first "a", last "b"}, n NULL, b TRUE})";
+    const std::string value = "{" + element + times(999, ", " + element) + "}";
+    EXPECT_EQ(zeqDetermineEncodingLength(world, 1, world.make(kFlats, value)), 7003u);
+    zeqSetFlags(world, COMPRESS);
+    const std::string compressed = world.encode(kFlats, value);
+    EXPECT_LT(hex(compressed).size(), 100u);
+    EXPECT_EQ(world.decode(kFlats, compressed), value);
+}
+
 TEST(OerCall, EmptyInputAndOctetsConsumed) {
     const Type empty = sequence("Empty", {{"a", sequence("A", {})}, {"n", null()}}), number = integer();
     OerWorld world({empty, number});

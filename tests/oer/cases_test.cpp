@@ -27,6 +27,11 @@ void expect_one_way(const Case& c, bool encodes) {
     };
     EXPECT_EQ(run(c.type, c.from), c.to);
     const bool isRefused = world.code();
+    if (encodes && !isRefused && c.rules == ZEQ_COER) {  // it may be signed
+        zeqSetFlags(world, c.flags | kStrict);
+        EXPECT_EQ(world.relayed(c.type, c.to), c.to);
+        zeqSetFlags(world, c.flags);
+    }
     for (int i = 0; i < 2; ++i)
         EXPECT_EQ(run(holder, encodes ? "{a " + c.from + "}" : c.from),
                   encodes || isRefused ? c.to : "{a " + c.to + "}");

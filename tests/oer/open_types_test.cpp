@@ -1,4 +1,5 @@
 #include "oer/cases.h"
+#include "support/printed.h"
 
 namespace qorvun::test {
 namespace {
@@ -65,6 +66,38 @@ TEST(OerOpenTypes, ValueWithoutItsParts) {
     EXPECT_EQ(refusal({0, 0, nullptr, decoded}, 0), "0090E");
     EXPECT_EQ(refusal({0, 0, nullptr, decoded}, AUTOMATIC_ENCDEC), "0142E");
     EXPECT_EQ(refusal({9, 0, nullptr, decoded}, AUTOMATIC_ENCDEC), "0003S");
+}
+
+TEST(OerOpenTypes, TraceShowsWhatTheyHold) {
+    const Type type = sequence("T", {{"waits", kOpen},
+                                     {"code", integer(0, 255)},
+                                     {"known", kOpen},
+                                     {"own", containing(integer(), ZEQ_COER)},
+                                     {"date", iso_time(31, 7)}});
+    OerWorld world({type, kNothing, kPair, kText}, ZEQ_OER, AUTOMATIC_ENCDEC | DEBUGPDU);
+    EXPECT_EQ(printed(world, [&] { world.decode(type, "01 00 02 01 FF 02 01 06 02 07 E8 03 01"); }),
+              R"(T SEQUENCE
+  waits OpenType [length = 1]
+    0x00
+  code INTEGER [length = 1]
+    2
+  known Pair SEQUENCE
+    n NULL [length = 0]
+      NULL
+    b BOOLEAN [length = 1]
+      TRUE
+  own Contents Constraint
+    INTEGER [length = 1]
+      6
+  date DATE [length = 5]
+    "2024-03-01"
+Pair SEQUENCE
+  n NULL [length = 0]
+    NULL
+  b BOOLEAN [length = 1]
+    FALSE
+Total encoded length = 13
+)");
 }
 
 TEST(OerContained, UnderTheRulesInForceOrItsOwn) {
