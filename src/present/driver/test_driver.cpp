@@ -5,6 +5,7 @@
 #include <memory>
 #include <utility>
 
+#include "core/rules.h"
 #include "present/driver/settings.h"
 #include "qorvun/api.h"
 #include "qorvun/constraints.h"
@@ -24,10 +25,6 @@ const char* getRuleName(uint32_t rules) {
 
 bool is_xml(uint32_t rules) {
     return rules == ZEQ_XER || rules == ZEQ_CXER || rules == ZEQ_EXER;
-}
-
-bool is_packed(uint32_t rules) {
-    return rules == ZEQ_PER_ALIGNED || rules == ZEQ_PER_UNALIGNED || rules == ZEQ_CPER || rules == ZEQ_CUPER;
 }
 
 // The application's counter of runs, if it has one.
@@ -213,7 +210,7 @@ private:
     }
 
     void print_flags(uint64_t flags, uint64_t jsonFlags, const void* buffer) {
-        if (!is_packed(rules_)) flags &= ~uint64_t{STRICT_PER_ENCODING_OF_DEFAULT_VALUES};
+        if (!is_per(rules_)) flags &= ~uint64_t{STRICT_PER_ENCODING_OF_DEFAULT_VALUES};
         zeqPrint(world_, "Flags passed: %s,%s BUFFER PROVIDED.\n", getFlags(flags, jsonFlags),
                  buffer ? "" : " NO");
     }

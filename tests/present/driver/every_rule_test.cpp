@@ -69,24 +69,28 @@ constexpr char kValue[] =
     "points {{x 1, y TRUE}, {x 2, y FALSE}}, unusual 8, code 2, open Point : {x 3, y TRUE}, "
     "contained CONTAINING {x 4, y FALSE}, later \"new\", grouped TRUE}";
 
-class EveryRule : public DriverTest, public testing::WithParamInterface<Forms> {};
+const TableOptions kAllRules = {.links = {zeqLinkBer, zeqLinkDer, zeqLinkCer, zeqLinkBerReal, link_per,
+                                          link_oer, link_xer, Exer{}, link_json, zeqLinkZlib,
+                                          zeqLinkConstraint}};
 
-TEST_P(EveryRule, CarriesAValueOfEveryType) {
-    const Type type = everything(GetParam());
-    TestWorld world({type, ia5().named("Word")},
-                    {.links = {zeqLinkBer, zeqLinkDer, zeqLinkCer, zeqLinkBerReal, link_per, link_oer,
-                               link_xer, Exer{}, link_json, zeqLinkZlib, zeqLinkConstraint}});
-    keywords("+BUF");
-    void* const value = world.make(type, kValue);
+// The code proves little, since rules can be passed over.
+void expect_carried(TestWorld& world, void* value, int comparisons) {
     int code = -1;
     const std::string log = printed(world, [&] { code = zeqTest(world, 1, value); });
-
-    // The code proves little, since rules can be passed over: 14 rules, plain and compressed, twice each.
-    EXPECT_EQ(occurrences(log, "Value comparison succeeded"), 56);
+    EXPECT_EQ(occurrences(log, "Value comparison succeeded"), comparisons);
     EXPECT_EQ(code, 0);
     for (size_t at = 0; (at = log.find(" failed with", at + 1)) != std::string::npos;)
         ADD_FAILURE() << log.substr(log.rfind("Run ", at), 60) << "\n...\n"
                       << log.substr(log.rfind('\n', at), 300);
+}
+
+class EveryRule : public DriverTest, public testing::WithParamInterface<Forms> {};
+
+TEST_P(EveryRule, CarriesAValueOfEveryType) {
+    const Type type = everything(GetParam());
+    TestWorld world({type, ia5().named("Word")}, kAllRules);
+    keywords("+BUF");
+    expect_carried(world, world.make(type, kValue), 56);  // 14 rules, plain and compressed, twice each
 }
 
 using enum Store;
@@ -100,6 +104,32 @@ INSTANTIATE_TEST_SUITE_P(, EveryRule,
                                          Forms{"BehindPointers", Native, Native, Inline, Inline, Terminated,
                                                Pointer, Terminated, DoublyLinked, 4, true}),
                          [](const auto& info) { return info.param.name; });
+
+using EveryForm = DriverTest;
+
+// A value that is the PDU itself has memory of its own, which the second pass gives no octet to spare.
+TEST_F(EveryForm, IsCarriedAsAPdu) {
+    const std::pair<Type, std::string> cases[] = {
+        {integer(0, 70'000), "128"},
+        {bits().size(0, 20), "'10110'B"},
+        {bits({{"a", 0}, {"b", 3}}).size(8), "'10010000'B"},
+        {octets().size(2), "'00FF'H"},
+        {ia5().size(3), "\"a< \""},
+        {utf8().size(0, 8), "\"é€\""},
+        {oid(), "{2 100 3}"},
+        {generalized_time(), "\"20200101103015.5Z\""},
+        {sequence_of(boolean()).size(0, 4), "{TRUE, FALSE}"},
+    };
+    keywords("+BUF:NOCOMPRESS");
+    for (const auto& [type, value] : cases) {
+        for (const Type& form : every_form(type, is_segmented)) {
+            SCOPED_TRACE(form.form());
+            const Type pdu = form.named("Pdu");
+            TestWorld world({pdu}, kAllRules);
+            expect_carried(world, world.make(pdu, value), 28);
+        }
+    }
+}
 
 }  // namespace
 }  // namespace qorvun::test
