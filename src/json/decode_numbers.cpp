@@ -2,10 +2,12 @@
 #include "codec/number_texts.h"
 #include "codec/real_sink.h"
 #include "json/decoder.h"
+#include "json/well_formed.h"
 #include "model/enumerators.h"
 #include "values/decimal_fields.h"
 #include "values/oid/object_identifier.h"
 #include "values/real/decimal_real.h"
+#include "values/time/time_checks.h"
 #include "values/time/useful_time.h"
 
 using namespace qorvun;
@@ -102,26 +104,12 @@ struct JsonReal {
     fail(world, Row::JsonInvalidEncoding, "REAL");
 }
 
-// RFC 8259 6, except that a full stop needs no digit behind it.
-bool is_real_number(std::string_view text) {
-    const auto take_digit_run = [&] {
-        const size_t count = digit_run(text);
-        text.remove_prefix(count);
-        return count > 0;
-    };
-    take(text, '-');
-    if (!take(text, '0') && !take_digit_run()) return false;
-    if (take(text, '.')) take_digit_run();
-    if (!take(text, 'e') && !take(text, 'E')) return text.empty();
-    if (!take(text, '+')) take(text, '-');
-    return take_digit_run() && text.empty();
-}
-
 std::string_view zeqJGetRealNumber(JsonDecoderState& state) {
     state.in.require(JsonToken::Number);
     const std::string_view text = state.in.read_number_text();
     if (text.size() > kLongestName) fail(state.world, Row::JsonItemTooLong, "REAL value");
-    if (!is_real_number(text)) refuse_real(state.world);
+    std::string_view rest = text;
+    if (!take_json_number(rest, FractionDigits::Optional) || !rest.empty()) refuse_real(state.world);
     return text;
 }
 
@@ -253,7 +241,7 @@ QORVUN_ALSO_NAMED(_zeq_dj_unbnd_objid, _zeq_dj_array_objid, _zeq_dj_link_objid, 
 
 void _zeq_dj_utc_time(JsonDecodeFrame* frame) {
     World& world = frame->state.world;
-    const TimeType type = frame->slot.type.kind() == Kind::UtcTime ? TimeType::Utc : TimeType::Generalized;
+    const TimeType type = time_type_of(frame->slot.type);
     const char* const name = frame->slot.type.traits().name;
     const ScannedTime scanned =
         scan_time(frame->state.in.zeqJGetString(name, Row::JsonInvalidEncoding), type);

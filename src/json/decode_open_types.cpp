@@ -51,12 +51,11 @@ void _zeq_dj_opentype(JsonDecodeFrame* frame) {
     if (const int pdunum = isFixed ? 0 : open_type_pdu(world, value))
         return store_decoded(world, value, pdunum, frame->state._zeq_dj_decode_PDU(*frame, pdunum));
 
-    OpenTypeRef open(value);
-    if (isFixed) open.set_pdu_number(type->first);
+    store_decoded(world, value, isFixed ? type->first : 0, nullptr);  // also the application's field
     const std::string_view text = read_kept_text(*frame);
     if (text.empty()) return;
     void* const copy = memcpy(decoded_room(world, text.size()), text.data(), text.size());
-    open.set_encoding(static_cast<uint8_t*>(copy), text.size());
+    OpenTypeRef(value).set_encoding(static_cast<uint8_t*>(copy), text.size());
 }
 
 void _zeq_dj_containing(JsonDecodeFrame* frame) {

@@ -60,7 +60,8 @@ JsonWay JsonDescription::way_of(const TypeRef& type) const {
         type.kind() == Kind::CharsPadded || hasSyntax)
         return {&record, handler};
     const uint64_t limit = size_limit({type, nullptr, !behind_pointer(record)}, true);
-    return {&record, handler, std::min({limit, utf8_limit(record), uint64_t{kLongestName}}) + 1};
+    const auto longest = static_cast<uint32_t>(std::min({limit, utf8_limit(record), uint64_t{kLongestName}}));
+    return {&record, handler, longest + 1, type.kind() == Kind::CharsPointer && !behind_pointer(record)};
 }
 
 // A replaced name belongs to the type of a component.

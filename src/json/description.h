@@ -21,7 +21,8 @@ struct JsonWay {
     const TypeRecord* type = nullptr;
     AnyHandler handler = nullptr;
     // Plain texts that are shorter than this need nothing of what the handler does; 0 for any other type.
-    size_t usualText = 0;
+    uint32_t usualText = 0;
+    bool isCounted = false;  // such a text has its count and its address right in its place
 };
 
 // A component or an alternative.
@@ -104,7 +105,7 @@ private:
 
 // A BIT STRING of this kind is a plain string of digits, and an OCTET STRING must have its size.
 inline bool has_fixed_size(const TypeRecord& type) {
-    return type.flags & 0x2000;
+    return type.flags & ZEQ_TYPE_FIXED_SIZE;
 }
 // One that is as long as its contents has no bound; its constraint tells the size.
 inline uint64_t fixed_size(const TypeRef& type) {

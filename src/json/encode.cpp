@@ -6,6 +6,13 @@ namespace qorvun {
 
 namespace {
 
+// Should the call fail, its trace ends with the value at fault. Gives the line that was noted before.
+TraceRecord note_unfinished(World& world) {
+    TraceRecord line = own_line(world);
+    line.length = -1;
+    return note_unfinished_line(world, line);
+}
+
 void encode_observed(JsonValueFrame* frame) {
     JsonEncoderState& state = frame->state;
     World& world = state.world;
@@ -23,13 +30,20 @@ void encode_observed(JsonValueFrame* frame) {
     if (world.mode.tracing) trace_complete(world, frame->value, state.out.text_since(start));
 }
 
+void encode_traced(JsonValueFrame* frame) {
+    World& world = frame->state.world;
+    const TraceRecord outer = note_unfinished(world);
+    encode_observed(frame);
+    note_unfinished_line(world, outer);
+}
+
 AnyHandler handler_for(const World& world, const TypeRecord& type) {
     JsonEncodeHandler* const linked =
         handler_in<JsonValueFrame>(world.handlers.jsonEncodeHandlers, type.kind);
-    const bool isObserved = world.mode.tracing || UserEncoding::may_concern(type);
-    return reinterpret_cast<AnyHandler>(isObserved ? encode_observed
-                                        : linked   ? linked
-                                                   : _zeq_ej_not_supported);
+    return reinterpret_cast<AnyHandler>(world.mode.tracing                ? encode_traced
+                                        : UserEncoding::may_concern(type) ? encode_observed
+                                        : linked                          ? linked
+                                                                          : _zeq_ej_not_supported);
 }
 
 }  // namespace
@@ -39,6 +53,11 @@ const JsonDirection JsonEncoderState::kDirection{handler_for,
 
 void JsonEncoderState::_zeq_ej_Type(const ValueRef& stored) {
     _zeq_ej_Type(description.plan_of(stored.type.record()).way, stored.place, stored.inParent);
+}
+
+void JsonEncoderState::fail_without_value() const {
+    if (world.mode.tracing) note_unfinished(world);
+    fail(world, Row::NullPointerInValue);
 }
 
 void JsonEncoderState::write_stored(std::string_view text, JsonPiece piece) {

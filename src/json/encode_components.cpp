@@ -87,11 +87,12 @@ void write_absent_member(JsonValueFrame& frame, const FieldRecord& field, size_t
 
 void write_members(JsonValueFrame& frame, const JsonPlan& plan) {
     JsonEncoderState& state = frame.state;
-    const JsonMember* const members = plan.members;
+    const JsonMember* next = plan.members;
     state.out.open('{');
     unsigned number = 0;
     for (const FieldRecord& field : frame.value.type.fields()) {
-        const JsonMember& member = members[number++];
+        const JsonMember& member = *next++;
+        ++number;
         if (!mandatory_in_root(field) && !is_ordinary_member(frame, plan, number - 1)) continue;
         frame.enter(field, number);
         state.out.begin_member(member);

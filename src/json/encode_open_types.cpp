@@ -1,6 +1,7 @@
 // Values that may be held as encodings already: ANY, open types, and strings that contain another value.
 #include "codec/contained.h"
 #include "codec/value_slot.h"
+#include "core/rules.h"
 #include "json/encoder.h"
 
 using namespace qorvun;
@@ -66,10 +67,6 @@ void write_contained_encoding(JsonValueFrame& frame, const ContainedRef& contain
     store(string.data(), octets.data());
     state._zeq_ej_Type(string);
     give_back_work(world, string.place, type->valueSize);
-}
-
-bool is_per(uint64_t rules) {
-    return rules == ZEQ_PER_ALIGNED || rules == ZEQ_PER_UNALIGNED || rules == ZEQ_CPER || rules == ZEQ_CUPER;
 }
 
 }  // namespace

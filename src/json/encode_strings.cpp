@@ -21,7 +21,7 @@ Octets checked_octets(const JsonValueFrame& frame) {
 // Durations, decimal commas and time differences can be written in several ways; one of them is normal.
 void write_iso_time(JsonEncoderState& state, std::string_view text) {
     if (text.find_first_of("P,") == text.npos && text.find_first_of("+-", 1) == text.npos)
-        return state.out._zeq_ej_string(text);
+        return state.out._zeq_ej_string(as_octets(text), false);
     IsoTime time;
     if (!read_iso_time(text, time)) fail(state.world, Row::TimeOutOfRange);
     const WorkMark mark = state.world.work.mark;

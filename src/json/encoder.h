@@ -34,12 +34,9 @@ struct JsonEncoderState {
 
     // Most values are short plain texts, whose handler's work is done here.
     [[gnu::always_inline]] void _zeq_ej_Type(const JsonWay& way, uint8_t* place, bool inParent = true) {
-        JsonValueFrame frame(*this, {{world.schema, way.type}, place, inParent});
-        if (way.usualText) {
-            const StringView text = string_of(frame.value);
-            if (text.count < way.usualText && text.octets() && out.write_plain(text.octets(), text.count))
-                return;
-        }
+        const ValueRef stored{{world.schema, way.type}, place, inParent};
+        if (way.usualText && write_usual_text(stored, way)) return;
+        JsonValueFrame frame(*this, stored);
         reinterpret_cast<JsonEncodeHandler*>(way.handler)(&frame);
     }
     void _zeq_ej_Type(const ValueRef& stored);
@@ -49,6 +46,9 @@ struct JsonEncoderState {
         if (count > size_limit(value, checking)) fail(world, Row::SizeExceeded, count);
         if (count && !contents) fail(world, Row::NullPointerInValue);
     }
+
+    // The pointer to the value of the innermost frame is NULL.
+    [[noreturn]] void fail_without_value() const;
 
     // A text that the value holds ready-made.
     void write_stored(std::string_view text, JsonPiece piece);
@@ -60,6 +60,18 @@ struct JsonEncoderState {
     bool checking;
 
 private:
+    [[gnu::always_inline]] bool write_usual_text(const ValueRef& stored, const JsonWay& way) {
+        const std::span<const uint8_t> text =
+            way.isCounted ? std::span<const uint8_t>(stored.data_pointer(), stored.count_field())
+                          : text_of(stored.follow());
+        return text.size() < way.usualText && text.data() && out.write_plain(text.data(), text.size());
+    }
+    [[gnu::always_inline]] static std::span<const uint8_t> text_of(const ValueRef& value) {
+        if (!value.place) return {};
+        const StringView text = string_of(value);
+        return {text.octets(), text.count};
+    }
+
     static const JsonDirection kDirection;
 };
 
@@ -67,5 +79,5 @@ private:
 
 inline JsonValueFrame::JsonValueFrame(qorvun::JsonEncoderState& encoderState, const qorvun::ValueRef& stored)
     : Frame(encoderState.world, &stored.type.record()), state(encoderState), value(stored.follow()) {
-    if (!value.place) fail(state.world, qorvun::Row::NullPointerInValue);
+    if (!value.place) state.fail_without_value();
 }

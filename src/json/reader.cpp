@@ -146,13 +146,13 @@ std::string_view JsonReader::read_digits(bool& isNegative) {
     return digits;
 }
 
-JsonInteger JsonReader::read_integer() {
+JsonInteger JsonReader::read_integer(bool isLength) {
     JsonInteger number{};
     for (const char digit : read_digits(number.isNegative)) {
         uint64_t next;
         if (__builtin_mul_overflow(number.magnitude, 10, &next) ||
             __builtin_add_overflow(next, static_cast<unsigned>(digit - '0'), &next))
-            fail(world_, Row::UnsignedIntegerTooLong, UINT64_MAX / 10);
+            fail(world_, Row::UnsignedIntegerTooLong, isLength ? number.magnitude : UINT64_MAX / 10);
         number.magnitude = next;
     }
     return number;
@@ -161,7 +161,7 @@ JsonInteger JsonReader::read_integer() {
 uint64_t JsonReader::zeqJDecodeLength() {
     require(JsonToken::Number);
     if (*cursor_.at == '-') fail(world_, Row::NegativeUnsignedInteger);
-    return read_integer().magnitude;
+    return read_integer(true).magnitude;
 }
 
 std::string_view JsonReader::read_number_text() {

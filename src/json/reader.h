@@ -149,7 +149,8 @@ public:
     // itself.
     std::string_view zeqJGetString(const char* what, Row row = Row::JsonItemTooLong);
 
-    JsonInteger read_integer();
+    // The message for a length beyond 64 bits quotes the digits that fit.
+    JsonInteger read_integer(bool isLength = false);
     uint64_t zeqJDecodeLength();
     // Of an integer of any size, behind its sign.
     std::string_view read_digits(bool& isNegative);

@@ -52,25 +52,11 @@ bool take_string(std::string_view& text) {
     }
 }
 
-bool take_json_number(std::string_view& text) {
-    const auto take_digit_run = [&] {
-        const size_t count = digit_run(text);
-        text.remove_prefix(count);
-        return count > 0;
-    };
-    take(text, '-');
-    if (!take(text, '0') && !take_digit_run()) return false;
-    if (take(text, '.') && !take_digit_run()) return false;
-    if (!take(text, 'e') && !take(text, 'E')) return true;
-    if (!take(text, '+')) take(text, '-');
-    return take_digit_run();
-}
-
 bool take_scalar(std::string_view& text) {
     if (take(text, '"')) return take_string(text);
     for (const std::string_view literal : {"true", "false", "null"})
         if (text.starts_with(literal)) return text.remove_prefix(literal.size()), true;
-    return take_json_number(text);
+    return take_json_number(text, FractionDigits::Required);
 }
 
 bool take_name(std::string_view& text) {
@@ -93,6 +79,20 @@ bool take_value(std::string_view& text, WorkVec<char>& closers) {
 }
 
 }  // namespace
+
+bool take_json_number(std::string_view& text, FractionDigits digits) {
+    const auto take_digit_run = [&] {
+        const size_t count = digit_run(text);
+        text.remove_prefix(count);
+        return count > 0;
+    };
+    take(text, '-');
+    if (!take(text, '0') && !take_digit_run()) return false;
+    if (take(text, '.') && !take_digit_run() && digits == FractionDigits::Required) return false;
+    if (!take(text, 'e') && !take(text, 'E')) return true;
+    if (!take(text, '+')) take(text, '-');
+    return take_digit_run();
+}
 
 bool is_well_formed(World& world, std::string_view text, JsonPiece piece) {
     const WorkMark mark = world.work.mark;

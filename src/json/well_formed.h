@@ -13,4 +13,8 @@ enum class JsonPiece : bool { Value, Member };
 // Exactly one such piece in well-formed UTF-8, with any white space around it.
 bool is_well_formed(World& world, std::string_view text, JsonPiece piece);
 
+// Moves the text past a number (RFC 8259 6). Decoders also take a full stop without digits behind it.
+enum class FractionDigits : bool { Optional, Required };
+bool take_json_number(std::string_view& text, FractionDigits digits);
+
 }  // namespace qorvun

@@ -125,5 +125,20 @@ Total encoded length = 72
 )");
 }
 
+TEST(JsonTrace, OfAFailedEncodingEndsWithTheValueAtFault) {
+    const Type rec = sequence("Rec", {{"a", boolean()}, {"p", octets().size(0, 1).pointer()}});
+    JsonWorld world({rec});
+    zeqSetFlags(world, DEBUGPDU);
+    void* const value = world.make(rec, "{a TRUE, p '0102'H}");
+    const auto expect_last_line = [&](const std::string& row) {
+        const std::string trace =
+            printed(world, [&] { EXPECT_TRUE(world.text(rec, value).starts_with(row)); });
+        EXPECT_TRUE(trace.ends_with("\n  p OCTET STRING [length = ?\?\?]\n")) << trace;
+    };
+    expect_last_line("E0016S");
+    store<void*>(component_of(world.ref(rec, value), "p").place, nullptr);
+    expect_last_line("E0011S");
+}
+
 }  // namespace
 }  // namespace qorvun::test

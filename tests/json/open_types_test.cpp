@@ -56,6 +56,22 @@ TEST(JsonOpenType, IsTextUnlessItsObjectSetTellsMore) {
     expect_lack_of_memory_survived(world, kFirst, decoded);
 }
 
+TEST(JsonOpenType, AKeptTextGetsTheFieldOfTheApplication) {
+    const Type type = fixed_open_type(kNumber, Kind::OpenTypeFixedExtra);
+    JsonWorld world({kNumber, type});
+    zeqSetPresetDecFlags(world, PRESET_OPEN_TYPE_FIELD);
+    world.core().openTypeUserField = 77;
+    char text[] = "5";
+    DataBuffer input{1, text};
+    int pdunum = world.pdu(type);
+    void* value = nullptr;
+    ASSERT_EQ(zeqDecode(world, &pdunum, &input, &value), 0);
+    const auto* const open = static_cast<OpenTypeValue*>(value);
+    EXPECT_EQ(open->pduNumber, world.pdu(kNumber));
+    EXPECT_EQ(load<uint64_t>(open + 1), 77u);
+    world.release(type, value);
+}
+
 TEST(JsonOpenType, WaitsForItsSelectorInAnArrayThatMoves) {
     const Type list = sequence_of(kLast);
     JsonWorld world({kNumber, kRecord, list});

@@ -196,6 +196,7 @@ TEST(JsonTime, IsCheckedAndWrittenInNormalForm) {
     EXPECT_EQ(world.encode(time, "\"12:00:15,5+01:00\""), R"("12:00:15.5+01")");
     EXPECT_EQ(world.encode(time, "\"P0Y1M\""), R"("P0Y1M")");
     EXPECT_EQ(gist(world.encode(time, "\"Party\"")), "E0012S: Out-of-range value in time type");
+    EXPECT_EQ(world.encode(time, "\"\xE9\""), R"("é")");  // no UTF-8 text: an octet is a character
     char quote[] = "20\"24";
     EXPECT_EQ(gist(world.text(text, quote)), "E0012S: Out-of-range value in time type");
     zeqSetFlags(world, NOCONSTRAIN);
@@ -312,6 +313,8 @@ TEST(JsonBits, LengthAndValueMustAgree) {
                             {R"({"length":3,"length":3})", bad},
                             {R"({"length":3})", bad},
                             {R"({"length":-3})", "D0076S: A negative unsigned integer encountered"},
+                            {R"({"length":99999999999999999999})",
+                             "D0023E: Integer or enumerated value too long: 9999999999999999999"},
                             {R"({"size":3})", "D0362S: Unknown member name: 'size'"}});
     expect_decoded(bits(), {{R"({"value":"A1","length":3})", "D0263E: The padding bits are not zero"}},
                    STRICT_ENCODING_DECODING_RULES);
