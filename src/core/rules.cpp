@@ -41,10 +41,10 @@ const Rules* find_rules(uint32_t encodingRules) {
 
 uint32_t linked_rules(const World& world) {
     if (!world.linkedRulesMap) return ~0u;
-    uint32_t rules = 0;
-    for (int k = 0; k <= std::min(world.linkedRulesCount, 31); ++k)
-        rules |= static_cast<uint32_t>(world.linkedRulesMap[k / 8] >> (k % 8) & 1) << k;
-    return rules;
+    const int bits = std::clamp(world.linkedRulesCount, -1, 31) + 1;
+    uint64_t rules = 0;
+    for (int k = 0; k < bits; k += 8) rules |= uint64_t{world.linkedRulesMap[k / 8]} << k;
+    return static_cast<uint32_t>(rules & ((uint64_t{1} << bits) - 1));
 }
 
 void choose_rules(World& world) {
