@@ -79,7 +79,7 @@ int checked_pdu(World& world, int64_t number) {
 int selected_pdu(World& world, const Selector& selector, uint8_t* value) {
     const FieldRecord& key = *selector.keyField;
     const TypeRef keyType = world.type(key.type);
-    const bool comparable = value && keyType.kind() != Kind::OpenType && !(key.flags & 0x08);
+    const bool comparable = value && keyType.kind() != Kind::OpenType && !takes_any_value(key);
     if (void* object = comparable ? find_object(world, *selector.set, key, {keyType, value}) : nullptr) {
         const TypeRef objectClass = world.type(selector.set->classType);
         return checked_pdu(world, getPduNumber(objectClass, object, *selector.typeField));

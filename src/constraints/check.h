@@ -68,6 +68,11 @@ inline bool leaves_out_lower(const ConstraintRecord& range) {
 inline bool leaves_out_upper(const ConstraintRecord& range) {
     return range.kind == CK_VALUE_RANGE_UPPER_OPEN || range.kind == CK_VALUE_RANGE_OPEN;
 }
+inline bool lies_between(std::partial_ordering toLower, std::partial_ordering toUpper,
+                         const ConstraintRecord& range) {
+    return (leaves_out_lower(range) ? toLower > 0 : toLower >= 0) &&
+           (leaves_out_upper(range) ? toUpper < 0 : toUpper <= 0);
+}
 
 // ---- sizes.cpp, alphabets.cpp, pattern.cpp
 

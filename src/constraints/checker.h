@@ -42,16 +42,16 @@ public:
     // has been visited, else at the end of its scope. False outside of scopes.
     bool relate(const Check& check, ConstraintList list);
 
-    // The first object of a set that has a key, which is stored as the field stores its own. The last answer
-    // is kept, since the table constraint on a key and the relations beside it ask for the same object.
-    void* object_with(const ObjectSetRecord& set, const FieldRecord& field, const ValueRef& key);
+    // As find_object(). The last answer is kept, since the table constraint on a key and the relations beside
+    // it ask for the same object.
+    void* object_with(unsigned set, const FieldRecord& field, const ValueRef& key);
     void forget_objects() { found_ = {}; }
 
 private:
     struct Referenced {
-        Referenced* next;
-        const FieldRecord* field;
-        ValueRef value;  // followed
+        Referenced* next = nullptr;
+        const FieldRecord* field = nullptr;
+        ValueRef value = {};  // followed
     };
     struct QueuedRelation;
 
@@ -69,10 +69,11 @@ private:
         Referenced* referenced = nullptr;
         QueuedRelation* first = nullptr;
         QueuedRelation* last = nullptr;
+        Referenced oldest = {};  // most scopes have one, and then need no work memory
     };
 
     struct FoundObject {
-        const ObjectSetRecord* set = nullptr;
+        unsigned set = 0;
         const FieldRecord* field = nullptr;
         const uint8_t* key = nullptr;
         void* object = nullptr;
@@ -80,6 +81,7 @@ private:
 
     // ---- walk.cpp
     void visit(const Plan& plan, uint8_t* place, bool inParent);
+    void visit_unscoped(const Plan& plan, uint8_t* place, bool inParent);
     void visit_scope(const Plan& plan, uint8_t* place, bool inParent);
     void visit_inside(const Plan& plan, uint8_t* place, bool inParent, Frame& frame);
     void visit_step(const Step& step, uint8_t* parent, Frame& frame);

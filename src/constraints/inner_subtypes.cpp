@@ -41,7 +41,7 @@ public:
             if (!field) continue;
             if (!unlisted_are_absent(next, field)) return false;
             next = std::max(next, field + 1);
-            if (!is_present(*field, value_.place, value_.type->fieldWidth)) {
+            if (!(entry.presence == Presence::Absent ? is_given(*field) : is_there(*field))) {
                 if (entry.presence == Presence::Present) return refuse(Row::PresenceViolated, field);
             } else if (!allows(entry, *field, value_.place + field->offset)) {
                 return false;
@@ -94,17 +94,20 @@ private:
     bool unlisted_are_absent(const FieldRecord* field, const FieldRecord* end) const {
         for (; isFull_ && field < end; ++field) {
             const auto lists_it = [&](const ComponentsEntry& entry) { return own_field(entry) == field; };
-            if (is_optional_and_given(*field) && std::ranges::none_of(entries_, lists_it))
+            if (!removed(*field) && optional_or_default(*field) && is_given(*field) &&
+                std::ranges::none_of(entries_, lists_it))
                 return refuse(Row::AbsenceViolated, field);
         }
         return true;
     }
 
+    bool is_there(const FieldRecord& field) const {
+        return is_present(field, value_.place, value_.type->fieldWidth);
+    }
+
     // A DEFAULT that a decoder has put behind a pointer was not in the message.
-    bool is_optional_and_given(const FieldRecord& field) const {
-        if (removed(field) || !optional_or_default(field) ||
-            !is_present(field, value_.place, value_.type->fieldWidth))
-            return false;
+    bool is_given(const FieldRecord& field) const {
+        if (!is_there(field)) return false;
         if (!has_default(field) || field.presence >= 0) return true;
         const ValueRef component{schema_.type(field.type), value_.place + field.offset, true};
         return !same_in_any_form(check_.world, component.follow(), default_of(schema_, field).follow());
@@ -136,8 +139,7 @@ private:
 bool checkSingleTypeConstraint(const Check& check, const ConstraintRecord& record) {
     if (!is_list(check.held.type)) return true;
     const ValueRef list = check.value();
-    if (list.type.traits().storage == Storage::Inline && list.count_field() > size_limit(list, true))
-        fail(check.world, Row::SizeExceeded, list.count_field());
+    if (overflows(list)) fail(check.world, Row::SizeExceeded, list.count_field());
     const TypeRef operandType = (is_list(check.operandType) ? check.operandType : list.type).element();
 
     const Elements elements = checked_elements(check.world, list);

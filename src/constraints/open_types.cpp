@@ -5,7 +5,7 @@
 // encoder must be told to.
 #include "constraints/checker.h"
 #include "core/call.h"
-#include "values/compare.h"
+#include "core/rules.h"
 #include "values/object_sets.h"
 
 namespace qorvun {
@@ -18,8 +18,11 @@ bool is_decoding(const World& world) {
     return world.record->runningOperation == ZEQ_DECODING;
 }
 
-bool has_encoding(const OpenTypeRef& open) {
-    return open.encoding() && open.length();
+// Under the octet encoding rules that of a NULL is empty (X.696 15).
+bool has_encoding(const World& world, const OpenTypeRef& open) {
+    if (open.length()) return open.encoding();
+    const Rules* const rules = open.decoded() ? nullptr : find_rules(world.record->encodingRules);
+    return rules && rules->coder == Coder::Oer;
 }
 
 // The tables hold PDU numbers; values hold type indexes when the application counts so.
@@ -52,10 +55,18 @@ bool takes_unknown_values(const Check& check) {
 // One field of the objects of a set.
 class Column {
 public:
-    Column(const Check& check, const ObjectSetRecord& set, const FieldRecord& field)
-        : check_(check), world_(check.world), set_(set), field_(field), type_(world_.type(field.type)) {}
+    Column(const Check& check, unsigned set, const FieldRecord& field)
+        : check_(check),
+          world_(check.world),
+          setNumber_(set),
+          set_(*object_set(world_, set)),
+          field_(field),
+          type_(world_.type(field.type)) {}
 
-    bool is_unique() const { return field_.flags & ZEQ_FIELD_UNIQUE; }
+    // It belongs to an object inside of the objects. Of those only type fields are read; any other value
+    // fits.
+    bool is_inner() const { return !is_field_of(world_.type(set_.classType), field_); }
+    bool is_unique() const { return field_.flags & ZEQ_FIELD_UNIQUE && !is_inner(); }
     bool takes_any_value() const { return qorvun::takes_any_value(field_); }
     Kind kind() const { return type_.kind(); }
 
@@ -76,20 +87,20 @@ public:
             const int64_t number = OpenTypeRef(value).pdu_number();
             return number_in(object, number) == number;
         }
-        if (!is_field_of(world_.type(set_.classType), field_)) return true;  // of an object inside of it
+        if (is_inner()) return true;
         const ValueRef own = object_field(world_.type(set_.classType), object, field_);
         if (!own.place) return false;
         if (kind() == Kind::OpenType && value.type.kind() == Kind::OpenType)
             return same_contents(OpenTypeRef(own), OpenTypeRef(value));
-        if (!stores_alike(type_, value.type)) return same_in_any_form(world_, value, own);
-        return same_key(world_, own, {type_, value.place, value.inParent});
+        return stores_alike(type_, value.type) ? same_key(world_, own, value)
+                                               : same_in_any_form(world_, value, own);
     }
 
     // The first object that holds the value.
     void* find(const ValueRef& value) const {
-        if (!stores_alike(type_, value.type) || kind() == Kind::OpenType)
+        if (!stores_alike(type_, value.type) || kind() == Kind::OpenType || is_inner())
             return first_that([&](void* object) { return holds(object, value); });
-        return check_.checker.object_with(set_, field_, value);
+        return check_.checker.object_with(setNumber_, field_, value);
     }
 
     template <class Wanted>
@@ -102,7 +113,7 @@ public:
 private:
     // What is still encoded can't be compared.
     bool same_contents(const OpenTypeRef& own, const OpenTypeRef& open) const {
-        if (!open.decoded()) return has_encoding(open);
+        if (!open.decoded()) return has_encoding(world_, open);
         const TypeRef type = find_pdu(world_, open.pdu_number(), true);
         if (!type || !own.decoded() || number_in_values(world_, own.pdu_number()) != open.pdu_number())
             return false;
@@ -112,6 +123,7 @@ private:
 
     const Check& check_;
     World& world_;
+    unsigned setNumber_;
     const ObjectSetRecord& set_;
     const FieldRecord& field_;
     TypeRef type_;
@@ -121,7 +133,7 @@ private:
 bool accept_contents(const Check& check, const Column& column, void* object, const ValueRef& value) {
     const World& world = check.world;
     OpenTypeRef open(value);
-    if (!is_decoding(world) && open.decoded() && !has_encoding(open)) {
+    if (!is_decoding(world) && open.decoded() && !has_encoding(world, open)) {
         const int64_t number = column.number_in(object, open.pdu_number());
         if (number != open.pdu_number() && !names_open_type(world, number)) return false;
     }
@@ -130,30 +142,29 @@ bool accept_contents(const Check& check, const Column& column, void* object, con
         const int64_t number = column.number_in(object, 0);
         if (fits_unsigned(static_cast<uint64_t>(number), open.pdu_width())) open.set_pdu_number(number);
     }
-    if (!has_encoding(open)) check.checker.check_decoded(*check.frame, open);
+    if (!has_encoding(world, open)) check.checker.check_decoded(*check.frame, open);
     return true;
 }
 
 }  // namespace
 
-void* Checker::object_with(const ObjectSetRecord& set, const FieldRecord& field, const ValueRef& key) {
-    if (found_.key != key.place || found_.field != &field || found_.set != &set)
-        found_ = {&set, &field, key.place,
-                  find_object(world_, set, field, {world_.type(field.type), key.place, key.inParent})};
+void* Checker::object_with(unsigned set, const FieldRecord& field, const ValueRef& key) {
+    if (found_.key == key.place && found_.field == &field && found_.set == set) return found_.object;
+    const ObjectSetRecord* const objects = object_set(world_, set);
+    found_ = {set, &field, key.place, objects ? find_object(world_, *objects, field, key) : nullptr};
     return found_.object;
 }
 
 bool Checker::look_up(const Plan& plan, uint8_t* place, bool inParent) {
     const auto& [others, relation] = *plan.lookup;
     const ValueRef value = ValueRef{plan.type, place, inParent}.follow();
-    const ObjectSetRecord* const set = object_set(world_, relation.set);
-    if (!set || !value.place || !others.passes(place)) return false;
-    if (!relation.component) return object_with(*set, *relation.keyField, value);
+    if (!value.place || (others.form != Test::Always && !others.passes(place))) return false;
+    if (!relation.component) return object_with(relation.set, *relation.keyField, value);
 
     const ValueRef* const key =
         scope_ ? find_referenced(*relation.scope_among(scope_), *relation.component) : nullptr;
-    const auto* const object =
-        static_cast<uint8_t*>(key && key->place ? object_with(*set, *relation.keyField, *key) : nullptr);
+    const auto* const object = static_cast<uint8_t*>(
+        key && key->place ? object_with(relation.set, *relation.keyField, *key) : nullptr);
     if (!object) return false;
     const uint8_t* const field = object + relation.field->offset;
     if (value.type.kind() != Kind::OpenType)
@@ -171,7 +182,7 @@ bool check_open_type_pdu(const Check& check, const ConstraintRecord& record) {
     const OpenTypeRef open(check.value());
     const int64_t expected = number_in_values(check.world, low_half(record));
     check.pending.note(Row::TypeConstraintViolated, static_cast<uint64_t>(open.pdu_number()));
-    if (has_encoding(open) || names_open_type(check.world, expected)) return true;
+    if (has_encoding(check.world, open) || names_open_type(check.world, expected)) return true;
     if (open.pdu_number() != expected) return is_decoding(check.world) && !open.decoded();
     check.checker.check_decoded(*check.frame, open);
     return true;
@@ -181,9 +192,9 @@ bool checkTableConstraint(const Check& check, const ConstraintRecord& record) {
     const ValueRef value = check.value();
     const bool isOpenType = value.type.kind() == Kind::OpenType;
     const ObjectSetRecord* const set = object_set(check.world, high_half(record));
-    if (!set || (isOpenType && has_encoding(OpenTypeRef(value)))) return true;
+    if (!set || (isOpenType && has_encoding(check.world, OpenTypeRef(value)))) return true;
 
-    const Column column(check, *set, check.world.schema.field(low_half(record)));
+    const Column column(check, high_half(record), check.world.schema.field(low_half(record)));
     const bool member = (column.takes_any_value() ? set->first != nullptr : column.find(value) != nullptr) ||
                         (takes_unknown_values(check) && extensible_set(check.world, high_half(record)));
     if (member && isOpenType) check.checker.check_decoded(*check.frame, OpenTypeRef(value));
@@ -195,7 +206,7 @@ bool checkComponentRelation(const Check& check, const ConstraintRecord& record, 
     const ComponentRelation relation = relation_of(check.world.schema, record);
     const ObjectSetRecord* const set = object_set(check.world, relation.set);
     if (!set) return true;
-    const Column keys(check, *set, *relation.keyField), column(check, *set, *relation.field);
+    const Column keys(check, relation.set, *relation.keyField), column(check, relation.set, *relation.field);
     if (column.takes_any_value() && set->first) return true;
 
     const ValueRef value = check.value();

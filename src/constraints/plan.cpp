@@ -47,9 +47,14 @@ bool checkEligibility(const TypeRef& type) {
 
 bool stores_alike(const TypeRef& a, const TypeRef& b) {
     if (a->kind != b->kind || a->fieldWidth != b->fieldWidth || a->dataOffset != b->dataOffset) return false;
+    if (is_list(a) && a->first != b->first) return false;
+    if ((a.family() == Family::Components || a.family() == Family::Choice) &&
+        !std::ranges::equal(a.fields(), b.fields(), {}, &FieldRecord::type, &FieldRecord::type))
+        return false;
     const Storage storage = a.traits().storage;
     if (storage == Storage::Native || storage == Storage::Fixed)
         return a->valueSize == b->valueSize && (a.family() != Family::BitString || a->bound == b->bound);
+    if (a.family() == Family::HugeInteger) return !a->bound == !b->bound;  // which tells of a sign
     return a.family() != Family::EncodedOid || oid_in_place(a.record()) == oid_in_place(b.record());
 }
 

@@ -139,11 +139,6 @@ void find_short_form(World& world, Plan& plan, Manner manner);
 // Whether a value of one type can be read as one of the other.
 bool stores_alike(const TypeRef& a, const TypeRef& b);
 
-// A field of a class that fits every value.
-inline bool takes_any_value(const FieldRecord& field) {
-    return field.flags & 0x08;
-}
-
 // The full checker leaves segmented strings, mixed REALs and strings of unknown character sets alone.
 bool checkEligibility(const TypeRef& type);
 
@@ -157,6 +152,11 @@ inline bool is_field_of(const TypeRef& type, const FieldRecord& field) {
 
 inline bool is_list(const TypeRef& type) {
     return type.family() == Family::SetOf || type.family() == Family::SequenceOf;
+}
+
+// An array in place whose count claims more than there is room for.
+inline bool overflows(const ValueRef& list) {
+    return list.type.traits().storage == Storage::Inline && list.count_field() > size_limit(list, true);
 }
 
 // Whether SIZE says anything of this stored form; one of a fixed size has that.

@@ -40,9 +40,7 @@ RealVerdict real_text_in_range(const char* text, const ConstraintRecord& record)
                                 toUpper = compare_char_real(text, bounds[1]);
     if (toLower == std::partial_ordering::unordered || toUpper == std::partial_ordering::unordered)
         return kRealUnreadable;
-    const bool inside = (leaves_out_lower(record) ? toLower > 0 : toLower >= 0) &&
-                        (leaves_out_upper(record) ? toUpper < 0 : toUpper <= 0);
-    return inside ? kRealInside : kRealOutside;
+    return lies_between(toLower, toUpper, record) ? kRealInside : kRealOutside;
 }
 
 bool real_in_range(const Check& check, const ConstraintRecord& record) {

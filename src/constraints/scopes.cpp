@@ -45,9 +45,11 @@ void Checker::note_referenced(const Step& step, uint8_t* parent) {
     // As for the decoders: an absent one leaves the say to one that came, and counts only by its DEFAULT.
     const bool present = step.is_present(parent);
     if (!present && (referenced || !has_default(*step.field))) return;
-    if (!referenced)
-        referenced = scope_->referenced =
-            new_work<Referenced>(world_, scope_->referenced, step.field, ValueRef{});
+    if (!referenced) {
+        referenced = scope_->referenced ? new_work<Referenced>(world_, scope_->referenced) : &scope_->oldest;
+        referenced->field = step.field;
+        scope_->referenced = referenced;
+    }
     referenced->value = present ? ValueRef{step.plan->type, parent + step.offset, true}.follow()
                                 : default_or_none(world_.schema, *step.field);
 }

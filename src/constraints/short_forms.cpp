@@ -5,10 +5,12 @@
 #include <optional>
 
 #include "constraints/characters.h"
+#include "constraints/numbers.h"
 #include "constraints/plan.h"
 #include "core/plans.h"
 #include "model/constraints.h"
 #include "model/enumerators.h"
+#include "values/object_sets.h"
 
 namespace qorvun {
 
@@ -240,9 +242,8 @@ Test test_for(World& world, const TypeRef& type, Certain certain) {
     const bool hasField = form != Test::Terminated && form != Test::Nodes;
     const Wide values =
         Wide{1} << 8 * (hasField ? std::bit_floor(std::clamp<unsigned>(type->fieldWidth, 1, 8)) : 8);
-    const bool isSigned = type.kind() == Kind::Integer || type.kind() == Kind::Enumerated;
-    certain.narrow(isSigned ? between(-values / 2, values / 2 - 1)
-                            : between(0, std::min<Wide>(values - 1, capacity_of(type))));
+    certain.narrow(is_signed(type) ? between(-values / 2, values / 2 - 1)
+                                   : between(0, std::min<Wide>(values - 1, capacity_of(type))));
     if (certain.lower > certain.upper) return {};
 
     const bool isText = form == Test::Counted || form == Test::Terminated;
@@ -259,6 +260,11 @@ Test test_for(World& world, const TypeRef& type, Certain certain) {
 
 bool can_be_looked_up(const TypeRef& type, const ComponentRelation& relation) {
     const Schema& schema = type.schema();
+    if (relation.set >= schema.table->objectSetCount) return false;
+    const TypeRef objectClass = schema.type(schema.table->objectSets[relation.set].classType);
+    if (!is_field_of(objectClass, *relation.keyField) || !is_field_of(objectClass, *relation.field))
+        return false;
+
     const TypeRef keyType = schema.type(relation.keyField->type),
                   fieldType = schema.type(relation.field->type);
     if (is_constructed(type) || keyType.kind() == Kind::OpenType || takes_any_value(*relation.keyField) ||
@@ -266,10 +272,7 @@ bool can_be_looked_up(const TypeRef& type, const ComponentRelation& relation) {
         return false;
     if (!relation.component) return true;
 
-    if (relation.set >= schema.table->objectSetCount || can_be_absent(*relation.field) ||
-        behind_pointer(fieldType.record()) ||
-        !is_field_of(schema.type(schema.table->objectSets[relation.set].classType), *relation.field))
-        return false;
+    if (can_be_absent(*relation.field) || behind_pointer(fieldType.record())) return false;
     if (type.kind() == Kind::OpenType) return fieldType.kind() == Kind::TypeField;
     return (type.family() == Family::Integer || type.family() == Family::Enumerated) &&
            stores_alike(type, fieldType);

@@ -11,12 +11,6 @@ bool is_time(const Check& check) {
     return check.held.type.kind() == Kind::Time;
 }
 
-bool lies_between(std::partial_ordering toLower, std::partial_ordering toUpper,
-                  const ConstraintRecord& range) {
-    return (leaves_out_lower(range) ? toLower > 0 : toLower >= 0) &&
-           (leaves_out_upper(range) ? toUpper < 0 : toUpper <= 0);
-}
-
 bool duration_in_range(const Check& check, const char* text, const char* const* bounds,
                        const ConstraintRecord& range) {
     check.pending.note(Row::DurationRangeViolated, text);

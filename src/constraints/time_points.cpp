@@ -57,8 +57,7 @@ Fit TimeCursor::checkDateTime(TimePoint& point, bool isEnd) {
     if (time != Fit::No && point.flags & TIME_POINT_HOURS && !(point.flags & TIME_POINT_DAY))
         raise(
             {"A time of day component shall be absent because a day is not specified in the date component "
-             "in "
-             "the time value"});
+             "in the time value"});
     return time == Fit::Untold ? date : time;
 }
 

@@ -18,11 +18,6 @@ Manner manner_of(const World& world, const Checker::Options& options) {
     return world.mode.callFlags & STRICT_CONSTRAINT_CHECKING ? Manner::Strict : Manner::Full;
 }
 
-// An array in place whose count claims more than that is not read.
-bool overflows(const ValueRef& list) {
-    return list.type.traits().storage == Storage::Inline && list.count_field() > size_limit(list, true);
-}
-
 void check_oid_contents(World& world, const ValueRef& value) {
     const StringView contents = checked_string(world, value);
     if (oid_in_place(value.type.record()) && contents.count > value.type->bound)
@@ -50,6 +45,16 @@ void Checker::check_pdu(int64_t pdunum, void* value) {
     checkAll({type, static_cast<uint8_t*>(value)});
 }
 
+// Inline, so that each loop has its own branches to be foreseen and a look-up pays for no frame.
+[[gnu::always_inline]] inline void Checker::visit(const Plan& plan, uint8_t* place, bool inParent) {
+    if (plan.inside == Plan::Unplanned) [[unlikely]]
+        plans_.of(plan.type);
+    if (plan.lookup && look_up(plan, place, inParent)) return;
+    if (plan.opensScope) return visit_scope(plan, place, inParent);
+    if (plan.inside == Plan::Deferred && visit_deferred({plan.type, place})) return;
+    visit_unscoped(plan, place, inParent);
+}
+
 void Checker::checkAll(const ValueRef& value) {
     const Plan& plan = plans_.of(value.type);
     if (!plan.test_of_whole().passes(value.place)) visit(plan, value.place, value.inParent);
@@ -59,10 +64,9 @@ void Checker::checkAll(const ValueRef& value) {
 
 [[gnu::always_inline]] inline void Checker::visit_step(const Step& step, uint8_t* parent, Frame& frame) {
     if (step.isReferenced) note_referenced(step, parent);
-    if (!step.is_present(parent)) return;
-    frame.child = step.field;
-    frame.number = step.number;
-    if (!step.test.passes(parent + step.offset)) visit(*step.plan, parent + step.offset, true);
+    if (!step.is_present(parent) || step.test.passes(parent + step.offset)) return;
+    frame.enter(*step.field, step.number);
+    visit(*step.plan, parent + step.offset, true);
 }
 
 [[gnu::always_inline]] inline void Checker::visit_inside(const Plan& plan, uint8_t* place, bool inParent,
@@ -84,12 +88,7 @@ void Checker::checkAll(const ValueRef& value) {
     if (!plan.own.is_needless() && !plan.own.passes(place)) check_own({plan.type, place, inParent}, frame);
 }
 
-void Checker::visit(const Plan& plan, uint8_t* place, bool inParent) {
-    if (plan.inside == Plan::Unplanned) [[unlikely]]
-        plans_.of(plan.type);
-    if (plan.lookup && look_up(plan, place, inParent)) return;
-    if (plan.opensScope) return visit_scope(plan, place, inParent);
-    if (plan.inside == Plan::Deferred && visit_deferred({plan.type, place})) return;
+void Checker::visit_unscoped(const Plan& plan, uint8_t* place, bool inParent) {
     Frame frame(world_, &plan.type.record());
     visit_inside(plan, place, inParent, frame);
 }

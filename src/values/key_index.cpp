@@ -28,12 +28,10 @@ uint64_t hash_of_string(const ValueRef& key) {
 
 uint64_t hash_of(const ValueRef& key) {
     if (!key.place) return 0;
+    if (is_its_own_hash(key.type)) return key.count_field();
     const TypeRecord& type = key.type.record();
     uint64_t hash = 0;
     switch (key.type.family()) {
-        case Family::Integer:
-        case Family::Enumerated:
-            return key.count_field();
         case Family::CharString:
             // Different texts may be one time.
             if (type.universalTag == kUtcTime || type.universalTag == kGeneralizedTime) return 0;

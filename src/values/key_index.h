@@ -8,9 +8,13 @@
 
 namespace qorvun {
 
-// Equal values have equal hashes, and unequal numbers have unequal ones. Forms that are rare as keys share
-// one.
+// Equal values have equal hashes. Forms that are rare as keys share one.
 uint64_t hash_of(const ValueRef& key);
+
+// The hash of a number is its field, so a hash that matches needs no comparing.
+inline bool is_its_own_hash(const TypeRef& type) {
+    return type.family() == Family::Integer || type.family() == Family::Enumerated;
+}
 
 class KeyIndex {
 public:

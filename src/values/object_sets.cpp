@@ -151,40 +151,37 @@ int loadInfoObjectSetTable(World& world) {
 
 // ---- looking up
 
-const KeyIndex* generated_index(World& world, const ObjectSetRecord& set, const FieldRecord& field) {
+[[gnu::noinline]] const KeyIndex* new_generated_index(World& world, const ObjectSetRecord& set,
+                                                      const FieldRecord& field) {
     const ControlTable& table = *world.schema.table;
     if (!world.keyIndexes) {
         world.keyIndexes =
             static_cast<const KeyIndex**>(lasting_room(world, table.objectSetCount * sizeof(void*)));
         std::fill_n(world.keyIndexes, table.objectSetCount, nullptr);
     }
-    const KeyIndex*& first = world.keyIndexes[&set - table.objectSets];
-    for (const KeyIndex* index = first; index; index = index->next)
-        if (index->field == &field) return index;
-
     const size_t count = count_objects(set);
     KeyIndex* const index =
         make_index(world, set, field, lasting_room(world, KeyIndex::size_for(count)), count);
-    index->next = first;
-    return first = index;
+    index->next = std::exchange(world.keyIndexes[&set - table.objectSets], index);
+    return index;
 }
 
-const KeyIndex* index_on(World& world, const ObjectSetRecord& set, const FieldRecord& field) {
-    if (!has_own_copy(world)) return generated_index(world, set, field);
-    const KeyIndex* const index = own_index(set);
-    return index && index->field == &field ? index : nullptr;
+inline const KeyIndex* index_on(World& world, const ObjectSetRecord& set, const FieldRecord& field) {
+    const bool isOwn = has_own_copy(world);
+    const KeyIndex* index = isOwn              ? own_index(set)
+                            : world.keyIndexes ? world.keyIndexes[&set - world.schema.table->objectSets]
+                                               : nullptr;
+    while (index && index->field != &field) index = index->next;
+    return index || isOwn ? index : new_generated_index(world, set, field);
 }
 
 // Without an index, one object after the other.
-void* search(World& world, const ObjectSetRecord& set, const KeyIndex* index, const FieldRecord& field,
-             const ValueRef& value) {
+[[gnu::noinline]] void* search(World& world, const ObjectSetRecord& set, const KeyIndex* index,
+                               const FieldRecord& field, const ValueRef& value) {
     if (!value.place) return nullptr;
-    const Family family = value.type.family();
-    const bool hashDecides = index && (family == Family::Integer || family == Family::Enumerated);
     const auto hasKey = [&](const InfoObjectNode& node) {
-        return hashDecides ||
-               (node.value &&
-                same_key(world, object_field(world.type(set.classType), node.value, field), value));
+        return node.value &&
+               same_key(world, object_field(world.type(set.classType), node.value, field), value);
     };
     const InfoObjectNode* node = index ? index->find(hash_of(value), hasKey) : set.first;
     while (!index && node && !hasKey(*node)) node = node->next;
@@ -225,7 +222,12 @@ bool same_key(World& world, const ValueRef& a, const ValueRef& b) {
 }
 
 void* find_object(World& world, const ObjectSetRecord& set, const FieldRecord& field, const ValueRef& value) {
-    return search(world, set, index_on(world, set, field), field, value);
+    const KeyIndex* const index = index_on(world, set, field);
+    if (!index || !value.place || !is_its_own_hash(value.type))
+        return search(world, set, index, field, value);
+    const InfoObjectNode* const node =
+        index->find(value.count_field(), [](const InfoObjectNode&) { return true; });
+    return node ? node->value : nullptr;
 }
 
 namespace {

@@ -15,6 +15,11 @@ namespace qorvun {
 const ObjectSetRecord* object_set(const World& world, unsigned number);
 bool extensible_set(const World& world, unsigned number);
 
+// A field of a class that fits every value; in a class, that is what the flag of an addition says.
+inline bool takes_any_value(const FieldRecord& field) {
+    return field.flags & ZEQ_FIELD_ADDITION;
+}
+
 // A field of an object, or its DEFAULT when the object has none; without a place when there is neither.
 ValueRef object_field(const TypeRef& objectClass, void* object, const FieldRecord& field);
 
@@ -22,8 +27,8 @@ ValueRef object_field(const TypeRef& objectClass, void* object, const FieldRecor
 // comparer.
 bool same_key(World& world, const ValueRef& a, const ValueRef& b);
 
-// The first object that has this value in this field; inside a call. The value is read as the field stores
-// its own, and has been followed if that lies behind a pointer.
+// The first object that has this value in this field; inside a call. The value has been followed, and its
+// type stores it as the field's does, though perhaps with other room.
 void* find_object(World& world, const ObjectSetRecord& set, const FieldRecord& field, const ValueRef& value);
 
 // The PDU that an object names in a type field of its class, or of a class nested in that; 0 when none. Among

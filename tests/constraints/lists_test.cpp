@@ -190,6 +190,18 @@ TEST(InnerSubtyping, OfComponents) {
     });
 }
 
+TEST(InnerSubtyping, ADefaultThatTheDecoderFillsInIsAbsent) {
+    for (const Type& level : {integer(), integer().pointer()}) {
+        const Type rec = sequence("Rec", {{"level", level, default_("1")}})
+                             .where(is::with_components({{"level", Presence::Absent}}));
+        TestWorld world({rec}, {.links = kChecked});
+        const std::string decoded = world.decode(rec, "30 00");
+        EXPECT_EQ(world.code(), 0) << decoded;
+        world.decode(rec, "30 03 02 01 02");
+        EXPECT_EQ(world.code(), 17);
+    }
+}
+
 TEST(InnerSubtyping, OfAlternatives) {
     const Type either = choice("Either", {{"b", boolean()}, {"a", integer()}, {"c", null()}});
     const Type onlyA = either.where(is::with_components({{"a", kSmall, Presence::Present}}));

@@ -1,5 +1,6 @@
 // Type constraints, table constraints and component relations.
 #include "check_cases.h"
+#include "support/oer_links.h"
 
 namespace qorvun::test {
 namespace {
@@ -225,6 +226,73 @@ TEST_F(Relations, TableConstraintsGoByTheSetAsItIsNow) {
     EXPECT_EQ(zeqCheckConstraints(world, 1, world.make(code, "3")), 69);
     ASSERT_EQ(zeqAddInfoObject(world, 1, world.make(coded, "{code 3, type Small}")), 0);
     EXPECT_EQ(world.encode(code, "3"), "02 01 03");
+}
+
+// A component may be narrower than the field of its class, and then it is stored in another way.
+TEST_F(Relations, FindAKeyInWhateverFormItIsStored) {
+    struct Key {
+        Type ofClass, ofComponent;
+        std::string known, unknown;
+    };
+    const Type huge = integer(Store::Huge);
+    for (const Key& key : std::vector<Key>{
+             {ia5(Store::Terminated).pointer(), ia5(Store::Terminated).size(1, 20), quoted("abcdefghijk"),
+              quoted("abcdefghij")},
+             {ia5(Store::Inline).pointer(), ia5(Store::Inline).size(1, 20), quoted("abcdefghijk"),
+              quoted("a")},
+             {ia5(), ia5(Store::Terminated).pointer(), quoted("abc"), quoted("ab")},
+             {huge, huge.at_least(0), "255", "254"},
+             {choice("Code", {{"local", integer().width(8)}}),
+              choice("Code", {{"local", integer().pointer()}}), "local : 1", "local : 2"},
+             {integer().width(8), integer(Store::Unsigned).width(1), "255", "254"},
+         }) {
+        const auto set = object_set(object_class({{"code", key.ofClass, unique}, {"type", type_field()}}),
+                                    {"{code " + key.known + ", type Small}"});
+        const Type code = holder_of(key.ofComponent.where(is::in_table(set, "code")));
+        const Type message = sequence("Message", {{"code", key.ofComponent}, {"value", selected_in(set)}});
+        expect_cases({{code, "{x " + key.known + "}", 0},
+                      {code, "{x " + key.unknown + "}", 69},
+                      {message, "{code " + key.known + ", value Small : 7}", 0},
+                      {message, "{code " + key.known + ", value Small : 8}", 77}},
+                     0, contents);
+    }
+}
+
+// As in OPERATION.&error.&code ({Operations}{@code}).
+TEST_F(Relations, ReadNoFieldOfAnInnerObjectFromTheOuterOne) {
+    const Type error = object_class({{"fault", integer(), unique}, {"type", type_field()}});
+    const auto set =
+        object_set(object_class({{"code", integer(), unique}, {"error", error.pointer()}}),
+                   {"{code 1, error {fault 10, type Small}}", "{code 2, error {fault 20, type Text}}"}, true);
+    const auto holding = [](const Type& value) {
+        return sequence("Message", {{"key", integer()}, {"value", value}});
+    };
+    const Type byCode = holding(integer().where(is::related({set, "error.fault", "code", "key"})));
+    const Type byFault = holding(open_type().where(is::related({set, "error.type", "error.fault", "key"})));
+    expect_cases({{integer().where(is::in_table(set, "error.fault")), "20", 0},
+                  {byCode, "{key 2, value 20}", 0},
+                  {byFault, "{key 20, value Text : \"\"}", 0},
+                  {byFault, "{key 10, value Small : 8}", 77}},
+                 STRICT_CONSTRAINT_CHECKING, contents);
+    expect_cases({{byCode, "{key 3, value 1}", 0}}, 0, contents);
+}
+
+TEST_F(Relations, TakeTheEmptyEncodingThatNullHasUnderOer) {
+    const Type nothing = null().named("Nothing");
+    const auto set = object_set(coded, {"{code 1, type Nothing}"});
+    for (const Constraint& constraint : {is::in_table(set, "type"), is::holding(nothing)}) {
+        const Type message = sequence("Message", {{"value", open_type().where(constraint)}});
+        TestWorld world({message, nothing}, {.links = {link_oer, zeqLinkConstraint}});
+        world.use(ZEQ_OER);
+        uint8_t length = 0;
+        DataBuffer input{1, &length}, relayed{};
+        int pdu = 1;
+        void* value = nullptr;
+        ASSERT_EQ(zeqDecode(world, &pdu, &input, &value), 0) << world.message();
+        EXPECT_EQ(zeqEncode(world, pdu, value, &relayed), 0) << world.message();
+        zeqFreeBuf(world, relayed.value);
+        zeqFreePDU(world, pdu, value);
+    }
 }
 
 TEST_F(Relations, TypeConstraintsLeaveTheNumberAlone) {

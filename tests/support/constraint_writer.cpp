@@ -181,6 +181,10 @@ std::optional<uint16_t> ConstraintWriter::find_field(const TypeRecord& parent,
 }
 
 uint16_t ConstraintWriter::field_named(const TypeRecord& parent, const std::string& name) const {
+    if (const size_t dot = name.find('.'); dot != name.npos) {  // of an object inside of an object
+        const FieldRecord& outer = t.fields_[field_named(parent, name.substr(0, dot))];
+        return field_named(t.typeRecords_[outer.type], name.substr(dot + 1));
+    }
     if (const auto field = find_field(parent, name)) return *field;
     throw std::invalid_argument("a constraint names a field that isn't there: " + name);
 }
