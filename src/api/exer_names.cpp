@@ -5,6 +5,7 @@
 #include "core/namespace_table.h"
 #include "exer/description.h"
 #include "qorvun/return_codes.h"
+#include "xml/octet_classes.h"
 
 using namespace qorvun;
 
@@ -24,15 +25,11 @@ std::optional<size_t> open_row(const World& world, std::string_view uri) {
     return row - rows.begin();
 }
 
-bool is_letter(char c) {
-    return (c | 0x20) >= 'a' && (c | 0x20) <= 'z';
-}
-
 // Namespaces in XML 1.0, 3, reserves two.
 bool is_prefix(std::string_view text) {
-    const auto mayFollow = [](char c) { return is_letter(c) || (c >= '0' && c <= '9') || strchr(".-_", c); };
-    return !text.empty() && is_letter(text[0]) && std::ranges::all_of(text, mayFollow) && text != "xml" &&
-           text != "xmlns";
+    const auto mayFollow = [](char octet) { return is_of(kSimpleNameOctet, octet); };
+    return !text.empty() && is_of(kLetterOctet, text[0]) && std::ranges::all_of(text, mayFollow) &&
+           text != "xml" && text != "xmlns";
 }
 
 // Counts like an odometer: "nz", "oa", ..., "zz", "aaa".

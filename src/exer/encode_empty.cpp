@@ -4,9 +4,9 @@
 #include "codec/components.h"
 #include "core/rules.h"
 #include "exer/encoder.h"
-#include "model/bits.h"
 #include "values/compare.h"
 #include "values/oid/oid_iri.h"
+#include "xml/empty_values.h"
 
 namespace qorvun {
 
@@ -19,28 +19,17 @@ bool is_list(const TypeRef& type) {
 // The one item of a list; none when it has more, or none.
 std::optional<ValueRef> only_item(const ValueRef& list) {
     const Elements items(list);
+    if (are_none(items)) return std::nullopt;
     auto item = items.begin();
-    if (!(item != items.end())) return std::nullopt;
     const ValueRef first = *item;
     return ++item != items.end() ? std::nullopt : std::optional(first);
-}
-
-bool has_no_characters(const ValueRef& value) {
-    const Storage storage = value.type.traits().storage;
-    if (storage == Storage::Terminated) return !*value.place;
-    const StringView string = string_of(value);
-    if (value.type.kind() != Kind::CharsPadded) return !string.count || !string.octets();
-    return std::all_of(string.octets(), string.octets() + string.count,
-                       [](uint8_t c) { return !c || c == ' '; });
 }
 
 // Named bits are as good as none when none is set, unless that would be the DEFAULT-FOR-EMPTY value.
 bool has_no_bits(const ValueRef& value, const ExerTypeInfo& info) {
     const StringView bits = string_of(value);
     const bool hasCount = value.type.traits().storage > Storage::Fixed;
-    if (hasCount && (!bits.count || !bits.octets())) return true;
-    return has_named_bits(value.type.record()) && !has_empty_value(info) &&
-           bits.count <= size_limit(value, false) && !without_trailing_zeros(bits.octets(), bits.count);
+    return (hasCount && is_absent(bits)) || (!has_empty_value(info) && are_unset_named_bits(value, bits));
 }
 
 bool _allowWsForEmpty(const TypeRef& type, const ExerTypeInfo& info) {
@@ -57,12 +46,13 @@ bool ExerEncoder::_zeq_eex_is_empty_val(const ValueRef& value, const ExerTypeInf
     if (traits.segment != Kind::Skipped) return false;
     switch (traits.family) {
         case Family::CharString:
+            return is_empty_text(value);
         case Family::OctetString:
         case Family::HugeInteger:
         case Family::EncodedOid:
-            return has_no_characters(value);
+            return is_absent(string_of(value));
         case Family::Any:
-            return value.type.kind() == Kind::Any && has_no_characters(value);
+            return value.type.kind() == Kind::Any && is_absent(string_of(value));
         case Family::BitString:
             return has_no_bits(value, description);
         case Family::Null:
@@ -72,14 +62,10 @@ bool ExerEncoder::_zeq_eex_is_empty_val(const ValueRef& value, const ExerTypeInf
                 return !removed(field) && is_sent(world_.schema, field, value.place, value.type->fieldWidth);
             });
         case Family::SetOf:
-        case Family::SequenceOf: {
-            const Elements items(value);
-            return !(items.begin() != items.end());
-        }
-        case Family::Arcs: {
-            const Arcs arcs(value);
-            return !(arcs.begin() != arcs.end());
-        }
+        case Family::SequenceOf:
+            return are_none(Elements(value));
+        case Family::Arcs:
+            return are_none(Arcs(value));
         case Family::OpenType: {
             const OpenTypeRef open(value);
             return !open.decoded() && !(open.encoding() && open.length());
@@ -87,7 +73,7 @@ bool ExerEncoder::_zeq_eex_is_empty_val(const ValueRef& value, const ExerTypeInf
         case Family::Contained: {
             const ContainedRef contained(value);
             const bool isEmpty = !(contained.has_decoded() && *contained.decoded_slot()) &&
-                                 has_no_characters(followed(contained.string()));
+                                 is_absent(string_of(followed(contained.string())));
             if (isEmpty && has_empty_value(info(value.type.fields().front()))) blank_if(false);
             return isEmpty;
         }
@@ -130,6 +116,9 @@ Content ExerEncoder::blank_if(bool allowed) const {
 Content ExerEncoder::content_of(const ValueRef& value, const ExerTypeInfo& description) {
     const bool isEmpty = _zeq_eex_is_empty_val(value, description);
     if (isEmpty) _isEmptyAllowed(value.type);
+    // To write nothing would lose the component, or the whole document.
+    if (isEmpty && has(description, ZEQ_EXER_ANY_ELEMENT) && value.type.family() == Family::CharString)
+        fail(world_, Row::XmlBadAnyElement, "");
     if (!has_empty_value(description)) return isEmpty ? Content::None : Content::Some;
     if (_zeq_eex_cmp_default_value(value, description)) return Content::None;
     return isEmpty ? blank_if(_allowWsForEmpty(value.type, description)) : Content::Some;

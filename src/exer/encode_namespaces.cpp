@@ -4,6 +4,7 @@
 #include "codec/components.h"
 #include "core/call.h"
 #include "exer/encoder.h"
+#include "xml/empty_values.h"
 
 namespace qorvun {
 
@@ -32,7 +33,7 @@ bool ExerEncoder::_zeq_eex_coll_ns_decl(const ValueRef& held, const ExerTypeInfo
             const Elements items(value);
             uint64_t left = size_limit(value, checking_);
             if (items.in_array() && items.count() > left) return false;
-            bool varies = !(items.begin() != items.end());
+            bool varies = are_none(items);
             for (const ValueRef item : items) {
                 if (left-- == 0 || !_zeq_eex_coll_ns_decl(item, description_.info(item.type.index()))) break;
                 varies = true;

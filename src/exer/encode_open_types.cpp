@@ -13,6 +13,8 @@ void ExerEncoder::_zeq_ex_encode_PDU(ExerValueFrame& frame, int64_t pdunum, uint
     const TypeRef type = find_pdu(world_, pdunum, true);
     if (!type) fail(world_, Row::PduNumberOutOfRange, pdunum);
     ExerValueFrame inner(frame, {type, value}, description_.pdu_info(pdunum, type));
+    inner.kind = FrameKind::Pdu;
+    frame.number = has(frame.info, ZEQ_EXER_UNTAGGED);
     Standing standing{pdu_name(inner.info), ownLine, frame.value.type.kind() == Kind::OpenType};
     if (is_fixed_open_type(frame.value.type.kind()) && frame.name) {
         standing = {frame.name.local, ownLine, true};

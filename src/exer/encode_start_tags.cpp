@@ -84,12 +84,8 @@ void ExerEncoder::write_attribute(ExerValueFrame& frame, std::string_view name) 
     const Content content = content_of(frame.value, frame.info);
     if (content == Content::Some && may_hold_qnames(frame.info)) declare_qnames(frame.value, frame.info);
     begin_attribute(frame.namespaceRow, name);
-    if (content == Content::Blank)
-        out_.write(' ');
-    else if (content == Content::Some && has(frame.info, ZEQ_EXER_USE_QNAME))
-        call(ExerVariant::QName, frame);
-    else if (content == Content::Some)
-        call_handler(world_, world_.handlers.exerEncodeHandlers, frame.value.type->kind, &frame);
+    if (content == Content::Blank) out_.write(' ');
+    if (content == Content::Some) _zeq_eex_enc_content(frame);
     out_.write('"');
 }
 

@@ -12,8 +12,7 @@ namespace qorvun {
 
 namespace {
 
-// The first is bound to "xml" everywhere, and no prefix may be bound to the second (clause 3).
-constexpr std::string_view kXmlUri = "http://www.w3.org/XML/1998/namespace";
+// No prefix may be bound to it (clause 3).
 constexpr std::string_view kXmlnsUri = "http://www.w3.org/2000/xmlns/";
 
 }  // namespace
@@ -101,7 +100,7 @@ void Prefixes::settle() {
 // ---- other elements
 
 std::optional<std::string_view> Prefixes::find(std::string_view uri, bool mayBeInTable) const {
-    if (uri == kXmlUri) return "xml";
+    if (uri == kXmlNamespace) return "xml";
     const unsigned row = mayBeInTable ? description_.search_URI(uri) : ZEQ_EXER_NONE;
     if (row < rows_.size() && rows_[row].state & kInScope && rows_[row].prefixSize) return prefix_of(row);
     const Binding* const binding = byUri_.find<Binding>(uri);

@@ -2,42 +2,11 @@
 #include "codec/components.h"
 #include "core/call.h"
 #include "core/rules.h"
-#include "model/bits.h"
 #include "values/oid/oid_iri.h"
 #include "xer/encoder.h"
+#include "xml/empty_values.h"
 
 namespace qorvun {
-
-namespace {
-
-// A count without an address is no contents.
-bool is_absent(const StringView& string) {
-    return string.count == 0 || !string.octets();
-}
-
-// Named bits that are all zero are empty however many they are (X.680 22.7), if they lie within their place.
-bool has_no_bits(const ValueRef& value) {
-    const StringView bits = string_of(value);
-    if (is_absent(bits)) return true;
-    return has_named_bits(value.type.record()) && bits.count <= size_limit(value, false) &&
-           without_trailing_zeros(bits.octets(), bits.count) == 0;
-}
-
-bool has_no_elements(const ValueRef& list) {
-    const Elements elements(list);
-    return !(elements.begin() != elements.end());
-}
-
-bool has_no_arcs(const ValueRef& value) {
-    const Arcs arcs(value);
-    return !(arcs.begin() != arcs.end());
-}
-
-bool is_blank_or_nul(uint8_t octet) {
-    return octet == ' ' || octet == 0;
-}
-
-}  // namespace
 
 bool XerEncoder::_isEmptyVal(Frame& frame, const XerPlan& plan, const ValueRef& value) {
     if (plan.type.traits().segment != Kind::Skipped) return false;  // which no handler takes
@@ -48,13 +17,15 @@ bool XerEncoder::_isEmptyVal(Frame& frame, const XerPlan& plan, const ValueRef& 
             return has_no_components(frame, plan, value);
         case Family::SetOf:
         case Family::SequenceOf:
-            return has_no_elements(value);
+            return are_none(Elements(value));
         case Family::CharString:
             return has_no_characters(value);
         case Family::OctetString:
             return is_absent(string_of(value));
-        case Family::BitString:
-            return has_no_bits(value);
+        case Family::BitString: {
+            const StringView bits = string_of(value);
+            return is_absent(bits) || are_unset_named_bits(value, bits);
+        }
         case Family::Contained:
             return has_no_contents(value);
         case Family::OpenType:
@@ -66,7 +37,7 @@ bool XerEncoder::_isEmptyVal(Frame& frame, const XerPlan& plan, const ValueRef& 
             if (is_absent(string_of(value))) fail(world_, Row::ValueMisencoded);
             return false;
         case Family::Arcs:
-            if (has_no_arcs(value)) fail(world_, Row::BadOidValue, 0);
+            if (are_none(Arcs(value))) fail(world_, Row::BadOidValue, 0);
             return false;
         case Family::EncodedOid:
             if (is_absent(string_of(value))) fail(world_, Row::BadOidValue, 0);
@@ -92,11 +63,9 @@ bool XerEncoder::has_no_components(Frame& frame, const XerPlan& plan, const Valu
 }
 
 bool XerEncoder::has_no_characters(const ValueRef& value) {
+    if (!is_empty_text(value)) return false;
+    if (value.type.kind() == Kind::CharsPadded) return true;
     const TypeRecord& type = value.type.record();
-    if (value.type.kind() == Kind::CharsPadded)
-        return std::all_of(value.place, value.place + type.bound, is_blank_or_nul);
-    if (value.type.kind() == Kind::CharsTerminated ? *value.place != 0 : !is_absent(string_of(value)))
-        return false;
     const bool isAbsolute = type.universalTag == kOidIri;
     if ((isAbsolute && checking_) || type.universalTag == kRelativeOidIri)
         _zeq_check_oid_iri(world_, "", isAbsolute);

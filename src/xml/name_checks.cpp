@@ -6,6 +6,10 @@
 #include <bit>
 #include <span>
 
+#include "values/decimal_fields.h"
+#include "values/octet_texts.h"
+#include "xml/octet_classes.h"
+
 namespace qorvun {
 
 namespace {
@@ -104,13 +108,7 @@ constexpr auto kAsciiClasses = [] {
 }();
 
 constexpr bool is_letter(char c) {
-    return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z');
-}
-constexpr bool is_digit(char c) {
-    return c >= '0' && c <= '9';
-}
-constexpr bool is_hex_digit(char c) {
-    return is_digit(c) || (c >= 'a' && c <= 'f') || (c >= 'A' && c <= 'F');
+    return is_of(kLetterOctet, c);
 }
 constexpr bool is_alphanumeric_or(char c, std::string_view others) {
     return is_letter(c) || is_digit(c) || others.find(c) != others.npos;
@@ -167,7 +165,7 @@ bool zeqEXValidateAnyUri(std::string_view uri) {
         return false;
     if (uri.find('#') != uri.rfind('#')) return false;
     for (size_t at = uri.find('%'); at != uri.npos; at = uri.find('%', at + 1)) {
-        if (uri.size() - at < 3 || !is_hex_digit(uri[at + 1]) || !is_hex_digit(uri[at + 2])) return false;
+        if (uri.size() - at < 3 || hex_value(uri[at + 1]) < 0 || hex_value(uri[at + 2]) < 0) return false;
     }
     return true;
 }

@@ -8,6 +8,9 @@
 
 namespace qorvun {
 
+// It is bound to the prefix "xml" everywhere (Namespaces in XML 1.0, 3).
+inline constexpr std::string_view kXmlNamespace = "http://www.w3.org/XML/1998/namespace";
+
 enum class NameForm : uint8_t {
     Qualified,  // QName: a local part, with or without a prefix
     NoColon,    // NCName: a prefix, a local part, the name of an entity

@@ -5,12 +5,6 @@
 
 namespace qorvun {
 
-namespace {
-
-constexpr std::string_view kXmlNamespace = "http://www.w3.org/XML/1998/namespace";
-
-}  // namespace
-
 // The one copy of a URI, when there is one already.
 const char* XmlReader::find_new_uri(std::string_view uri) const {
     const KnownUris& known = setup_.knownUris;

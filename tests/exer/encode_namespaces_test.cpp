@@ -181,8 +181,9 @@ TEST(ExerWildcards, AnyElement) {
         {record, R"({e "<xml:a/>"})", "<R><xml:a/></R>"},
         {record, R"({e "<xmlfoo:a/>"})", "0232S 'xmlfoo'"},
         {record, R"({e "<1a/>"})", "0233S '1a'"},
+        {x(utf8().any_element()), R"("")", "0256S"},
     });
-    for (const std::string text : {"<a>x</b>", "<a>t</ab>", "<a>", "text", "<?p?><a/>", "<a/><b/>"})
+    for (const std::string text : {"", "<a>x</b>", "<a>t</ab>", "<a>", "text", "<?p?><a/>", "<a/><b/>"})
         expect_documents({{record, "{e \"" + text + "\"}", "0256S"}});
 }
 

@@ -46,6 +46,7 @@ TEST(ExerEncode, Lists) {
         {list(integer()), "{}", "<L/>"},
         {list(kEither), "{a : 1, b : TRUE}", "<L>\n  <a>1</a>\n  <b><true/></b>\n</L>"},
         {list(kEither.untagged().modified()), "{a : 1, a : 2}", "<L>\n  <a>1</a>\n  <a>2</a>\n</L>"},
+        {list(kEither.untagged()), "{a : 1}", "<L>\n  \n    <a>1</a>\n</L>"},
         {list(boolean()), "{TRUE, FALSE}", "<L>\n  <true/><false/>\n</L>"},
         {list(null()), "{" + repeated("NULL", 12, ", ") + "}",
          "<L>\n  " + repeated("<NULL/>", 11) + "\n  <NULL/>\n</L>"},
@@ -273,6 +274,21 @@ TEST(ExerEncode, PrologAndMessages) {
 
     world.table().exer().info(record).name = nullptr;
     EXPECT_TRUE(world.document(record, "{l {}}").starts_with("0160E"));
+}
+
+TEST(ExerEncode, MessagesTellTheTypeOfAnInnerPduButNotItsField) {
+    const Type inner = sequence("S", {{"e", ia5().attribute()}});
+    const Type record =
+        sequence("R", {{"v", open_type(), optional}, {"u", open_type().untagged(), optional}});
+    ExerWorld world({record, inner});
+    const auto path = [&](const std::string& value) {
+        const std::string message = world.encode(record, value);
+        return message.substr(message.find(';'));
+    };
+    EXPECT_EQ(path("{v S : {e '01'H}}"),
+              "; check (type: IA5String) of field 'v' (type: OPEN_TYPE) PDU #1 'R'.");
+    EXPECT_EQ(path("{u S : {e '01'H}}"),
+              "; check (type: IA5String) of field #1 (type: S) of field 'u' (type: OPEN_TYPE) PDU #1 'R'.");
 }
 
 TEST(ExerEncode, ChecksTheConstraintsOfPdusThatAskForIt) {

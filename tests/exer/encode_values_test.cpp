@@ -76,6 +76,8 @@ TEST(ExerEncode, BitsAndOctets) {
         {x(octets().base64()), octets_of("fooba"), "<x>Zm9vYmE=</x>"},
         {x(octets().base64()), octets_of(repeated("foo", 200) + "b"),
          "<x>" + repeated("Zm9v", 200) + "Yg==</x>"},
+        {x(octets().base64()), octets_of(repeated("foo", 19)),
+         "<x>\n  " + repeated("Zm9v", 19) + "\n  \n</x>"},
         {x(octets().base64()), octets_of(repeated("foo", 20) + "b"),
          "<x>\n  " + repeated("Zm9v", 19) + "\n  Zm9vYg==\n</x>"},
         {x(octets().size(0, 2)), "'010203'H", "0016S 3"},

@@ -307,6 +307,32 @@ TEST_F(Sax, AnErrorJumpsWhenThereIsATarget) {
     }
 }
 
+// Deep enough for the reader to hold memory, which the end of an inner call must leave alone.
+TEST(SaxHandlers, MayCodeValuesOnTheWorldOfTheParse) {
+    const Type text = ia5();
+    TestWorld world({text}, {.links = {zeqLinkBer}});
+    SaxRecorder sax(world);
+    std::vector<void*> values;
+    sax.onEvent = [&](const std::string& event) {
+        if (event != "<b>") return 0;
+        uint8_t octets[] = {0x16, 1, 'a'};
+        DataBuffer whole{3, octets}, cut{2, octets};
+        int pdunum = 1;
+        void* none = nullptr;
+        EXPECT_EQ(zeqDecode(world, &pdunum, &whole, &values.emplace_back()), 0);
+        EXPECT_EQ(zeqDecode(world, &pdunum, &cut, &none), 4);
+        EXPECT_EQ(world.message().find(" at line"), std::string::npos);
+        return 0;
+    };
+    sax.parse(repeated(100, "<a>") + "<b/><b/>" + repeated(99, "</a>") + "</c>");
+    EXPECT_TRUE(world.message().starts_with("D0153E")) << world.message();
+    ASSERT_EQ(values.size(), 2u);
+    for (void* const value : values) {
+        EXPECT_EQ(world.text_of(text, value), "\"a\"");
+        world.release(text, value);
+    }
+}
+
 TEST_F(Sax, EntitiesExpandWithinBoundsOnly) {
     sax.handlers = {};
     std::string subset = "<!DOCTYPE a [<!ENTITY e0 '0123456789'>";
