@@ -77,13 +77,7 @@ uint8_t* BerEncoder::encode_open_type(const ValueRef& value, uint8_t* at) {
     const OpenTypeRef open(value);
     return constructed(value.type, at, [&](uint8_t* end) {
         if (open.encoding() && open.length()) return write_stored({open.encoding(), open.length()}, end);
-        if (!(world_.mode.callFlags & AUTOMATIC_ENCDEC))
-            fail(world_, open.decoded() && open.pdu_number() ? Row::DecodedWithoutFlag : Row::OpenTypeEmpty);
-        if (!open.decoded()) fail(world_, Row::OpenTypeEmpty);
-        if (!open.pdu_number()) fail(world_, Row::DecodedWithoutPduNumber);
-        const TypeRef type = find_pdu(world_, open.pdu_number());
-        if (!type) fail(world_, Row::OpenTypePduOutOfRange, open.pdu_number());
-        return encode_type({type, open.decoded()}, end);
+        return encode_type({decoded_type(world_, open), open.decoded()}, end);
     });
 }
 

@@ -178,6 +178,16 @@ void zeqCloseDecodeContaining(World& world) {
     world.call.containedStrings = nullptr;
 }
 
+TypeRef decoded_type(World& world, const OpenTypeRef& open) {
+    if (!(world.mode.callFlags & AUTOMATIC_ENCDEC))
+        fail(world, open.decoded() && open.pdu_number() ? Row::DecodedWithoutFlag : Row::OpenTypeEmpty);
+    if (!open.decoded()) fail(world, Row::OpenTypeEmpty);
+    if (!open.pdu_number()) fail(world, Row::DecodedWithoutPduNumber);
+    const TypeRef type = find_pdu(world, open.pdu_number());
+    if (!type) fail(world, Row::OpenTypePduOutOfRange, open.pdu_number());
+    return type;
+}
+
 ContainedEncoding zeqEncodeContainedType(World& world, const ValueRef& contained, unsigned traceLevel) {
     const ContainedRef both(contained);
     ContextFrame step = *world.call.errorContext;

@@ -42,6 +42,10 @@ uint64_t zeqDecodeInternalType(World& world, uint64_t rules, int pdunum, std::sp
 
 // ---- encoding
 
+// Of the value in an open type that holds no encoding. Ends the call when there is none, or the call's flags
+// don't let it be encoded.
+TypeRef decoded_type(World& world, const OpenTypeRef& open);
+
 // True when the string is to be made from the contained value: that is there, and the string is not.
 inline bool encodes_contained(const ContainedRef& contained) {
     const ValueRef string = contained.string();

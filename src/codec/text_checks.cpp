@@ -27,6 +27,11 @@ uint64_t count_utf8(World& world, std::span<const uint8_t> text) {
     return count;
 }
 
+uint64_t count_characters(std::span<const uint8_t> utf8) {
+    return static_cast<uint64_t>(
+        std::ranges::count_if(utf8, [](uint8_t octet) { return (octet & 0xC0) != 0x80; }));
+}
+
 void check_text_to_encode(World& world, const TypeRef& type, std::span<const uint8_t> text, Row tooLong) {
     if (type.family() != Family::CharString) return;
     const uint64_t count = check_characters(world, type, text);

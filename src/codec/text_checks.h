@@ -24,6 +24,8 @@ inline bool holds_utf8(const TypeRecord& type) {
 // The characters of a UTF-8 text; a malformed one ends the call. A compatibility flag admits what the first
 // edition of UTF-8 allowed, but not under canonical rules.
 uint64_t count_utf8(World& world, std::span<const uint8_t> text);
+// The same without a check: the octets that begin a character.
+uint64_t count_characters(std::span<const uint8_t> utf8);
 
 // A UTF8String is well-formed and within utf8_limit(), an IRI is valid; other strings of one-octet characters
 // pass. An encoder ends the call...

@@ -178,9 +178,7 @@ void _zeq_dj_4byte_char(JsonDecodeFrame* frame) {
     JsonDecoderState& state = frame->state;
     const Octets text = as_octets(state.in.zeqJDecodeString(Characters::Utf8).text);
     const bool isChecked = state.checking && frame->type->universalTag == kUtf8String;
-    const auto begins_character = [](uint8_t octet) { return (octet & 0xC0) != 0x80; };
-    const uint64_t count = isChecked ? count_utf8(state.world, text)
-                                     : static_cast<uint64_t>(std::ranges::count_if(text, begins_character));
+    const uint64_t count = isChecked ? count_utf8(state.world, text) : count_characters(text);
     if (const uint64_t limit = state.limit_of(frame->slot); count > limit)
         fail(state.world, Row::SizeViolated, limit);
     utf8_to_wide(state.world, text, count, new_string(state.world, frame->slot, count),

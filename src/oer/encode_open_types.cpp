@@ -17,14 +17,9 @@ uint8_t* Encoder::encode_open_type(const ValueRef& value, uint8_t* at) {
         return write_counted(at, encoding);
     }
 
-    const int64_t pdunum = open.pdu_number();
-    if (!(world_.mode.callFlags & AUTOMATIC_ENCDEC))
-        fail(world_, pdunum ? Row::DecodedWithoutFlag : Row::OpenTypeEmpty);
-    if (!pdunum) fail(world_, Row::DecodedWithoutPduNumber);
-    const TypeRef held = find_pdu(world_, pdunum);
-    if (!held) fail(world_, Row::OpenTypePduOutOfRange, pdunum);
+    const TypeRef held = decoded_type(world_, open);
     frame.kind = FrameKind::Pdu;
-    frame.number = pdunum;
+    frame.number = open.pdu_number();
     return wrapped(at, [&](uint8_t* contents) {
         contents = encode_value({held, open.decoded()}, contents);
         // X.696 has no octet for a NULL, but the peers of this library expect one where it stands alone.

@@ -81,9 +81,8 @@ Encoder::Octets Encoder::checked_characters(const ValueRef& value) {
 uint8_t* Encoder::encode_characters(const ValueRef& value, uint8_t* at) {
     const Octets text = checked_characters(value);
     if (fixed_size(value.type) != kNone) {
-        const auto continues = [](uint8_t octet) { return (octet & 0xC0) == 0x80; };
-        const auto continuing = is_utf8_string(value.type) ? std::ranges::count_if(text, continues) : 0;
-        check_fixed_size(value.type, text.size() - static_cast<uint64_t>(continuing), Row::SizeViolated);
+        const uint64_t size = is_utf8_string(value.type) ? count_characters(text) : text.size();
+        check_fixed_size(value.type, size, Row::SizeViolated);
     }
     return write_string(value.type, text, at);
 }

@@ -16,7 +16,9 @@ BitReader::BitReader(World& world, std::span<const uint8_t> input, bool aligned)
 }
 
 void BitReader::overrun() const {
-    fail(world_, openTypes_ ? Row::ValueMisencoded : Row::EndOfInput);
+    if (openTypes_) fail(world_, Row::ValueMisencoded);
+    position_ = limit_;
+    fail(world_, Row::EndOfInput);
 }
 
 void BitReader::check_padding(Bit at) const {

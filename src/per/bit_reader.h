@@ -147,8 +147,9 @@ protected:
     World& world_;
     Window window_;
     Bit limit_;
-    unsigned openTypes_ = 0;  // around the position
-    Bit lengthEnd_ = 0;       // behind the last length determinant
+    mutable Bit position_ = 0;  // how far reading has come: to the value being decoded, or to the end
+    unsigned openTypes_ = 0;    // around the position
+    Bit lengthEnd_ = 0;         // behind the last length determinant
     const uint8_t alignMask_;
     const bool strict_;     // about what a sender got wrong
     const bool canonical_;  // about forms that are longer than they need be

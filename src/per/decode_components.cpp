@@ -16,7 +16,6 @@ namespace qorvun::per {
     if (part.presenceMask) parent[part.presenceOctet] |= part.presenceMask;
     if (!decode_small(part.small, place, at)) {
         frame.enter(*part.field, part.number);
-
         at = decode_value(*part.plan, place, at);
     }
     if (part.isReferenced) [[unlikely]]

@@ -77,14 +77,14 @@ Bit Decoder::decode_open_type(const Plan& plan, uint8_t* place, Bit at) {
 }
 
 Bit Decoder::decode_contained(const Plan& plan, uint8_t* place, Bit at) {
+    const Frame frame(world_, plan.type);
     const ValueRef value = new_place(plan, place);
     const ContainedRef contained(value);
     const ValueRef string = contained.string();
     const Plan& stringPlan = plans_.known(string.type);
-    if (!decodes_contained(world_, contained) || dropping_) return decode_value(stringPlan, string.place, at);
-
-    const Frame frame(world_, plan.type);
     if (stringPlan.form != Form::Bits && stringPlan.form != Form::Octets) fail(world_, Row::NotImplemented);
+    if (!decodes_contained(world_, contained) || dropping_) return store_string(stringPlan, string.place, at);
+
     const uint8_t unit = string.type.traits().unit;
     const unsigned unitBits = unit ? 8 : 1;
     const bool isExtension = read_extension_bit(stringPlan, at);

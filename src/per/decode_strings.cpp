@@ -78,6 +78,10 @@ void Decoder::check_named_bits(const Plan& plan, const uint8_t* bits, uint64_t c
 
 Bit Decoder::decode_string(const Plan& plan, uint8_t* place, Bit at) {
     const Frame frame(world_, plan.type);
+    return store_string(plan, place, at);
+}
+
+Bit Decoder::store_string(const Plan& plan, uint8_t* place, Bit at) {
     const bool isExtension = read_extension_bit(plan, at);
     const Extent extent = open_string(plan, place, isExtension, plan.form == Form::Bits ? 1 : 8, at);
     StringSink sink(world_, slot_of(plan, place));

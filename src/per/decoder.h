@@ -88,7 +88,8 @@ private:
     uint64_t read_constrained_size(const Plan& plan, Bit& at) {
         if (plan.range.span == 0) return plan.lower;
         const uint64_t offset = read_offset(at, plan.range);
-        if (offset > plan.range.span) fail(world_, Row::SizeViolated, plan.lower + offset);
+        if (offset > plan.range.span && !(world_.mode.callFlags & NOCONSTRAIN))
+            fail(world_, Row::SizeViolated, plan.lower + offset);
         lengthEnd_ = at;
         return plan.lower + offset;
     }
@@ -133,6 +134,7 @@ private:
     [[gnu::noinline]] uint8_t* new_other_string(const Plan& plan, uint8_t* place, uint64_t count);
     [[gnu::noinline]] void finish_short(const Plan& plan, uint8_t* place, const uint8_t* units,
                                         uint64_t count);
+    Bit store_string(const Plan& plan, uint8_t* place, Bit at);  // under the frame that is in force
     Bit read_string(const Plan& plan, bool isExtension, Extent extent, uint8_t* out, Bit at);
     template <Form kWay>
     void read_word(const Plan& plan, Bit at, uint8_t* out, uint64_t count) const;
@@ -194,7 +196,6 @@ private:
     DecodeCall& call_;
     Plans plans_;
     Tracer trace_;
-    Bit position_ = 0;       // of the value being decoded
     Bit joinedAt_ = kNone;   // where the open type begins whose fragments are being read
     bool dropping_ = false;  // the value is an element that a truncated list doesn't keep
 };

@@ -1,7 +1,6 @@
 // The entry of the PER encoder, the outermost value, and the way from a plan to its encoder.
 #include "per/encoder.h"
 #include "qorvun/per.h"
-#include "qorvun/return_codes.h"
 
 namespace qorvun::per {
 
@@ -88,23 +87,16 @@ Bit Encoder::encode_value(const Plan& plan, uint8_t* place, Bit at) {
     return encode_form(plan.way, plan, place, at);
 }
 
-// A value that is the first of its type, isn't there, is no usual one, or is traced. A trace ends with a line
-// for the value that failed, unless that has one already.
+// A value that is the first of its type, isn't there, is no usual one, or is traced.
 Bit Encoder::encode_with_care(const Plan& plan, uint8_t* place, Bit at) {
-    const uint64_t lines = trace_.lines;
-    try {
-        if (plan.form == Form::Unknown) plans_.complete(plan);
-        if (!place && plan.form != Form::Null && plan.form != Form::Any) {
-            const Frame frame(world_, plan.type);
-            fail(world_,
-                 type_of(plan).kind() == Kind::RealText ? Row::InvalidDecimalReal : Row::NullPointerInValue);
-        }
-        return encode_form(plan.form, plan, place, at);
-    } catch (const Raised& raised) {
-        const bool canPrint = raised.code != ZEQ_INTERNAL_ERROR && raised.row != Row::TracingNotLinked;
-        if (trace_ && trace_.lines == lines && canPrint) trace_.failure(plans_.type_of(plan));
-        throw;
+    if (trace_) trace_.begin(plans_.type_of(plan));
+    if (plan.form == Form::Unknown) plans_.complete(plan);
+    if (!place && plan.form != Form::Null && plan.form != Form::Any) {
+        const Frame frame(world_, plan.type);
+        fail(world_,
+             type_of(plan).kind() == Kind::RealText ? Row::InvalidDecimalReal : Row::NullPointerInValue);
     }
+    return encode_form(plan.form, plan, place, at);
 }
 
 }  // namespace qorvun::per

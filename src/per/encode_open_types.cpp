@@ -27,16 +27,6 @@ Bit Encoder::encode_any(const Plan& plan, uint8_t* place, Bit at) {
     return put_encoding({encoding.octets(), encoding.count}, at);
 }
 
-TypeRef Encoder::decoded_type(const OpenTypeRef& open) {
-    if (!(world_.mode.callFlags & AUTOMATIC_ENCDEC))
-        fail(world_, open.decoded() && open.pdu_number() ? Row::DecodedWithoutFlag : Row::OpenTypeEmpty);
-    if (!open.decoded()) fail(world_, Row::OpenTypeEmpty);
-    if (!open.pdu_number()) fail(world_, Row::DecodedWithoutPduNumber);
-    const TypeRef type = find_pdu(world_, open.pdu_number());
-    if (!type) fail(world_, Row::OpenTypePduOutOfRange, open.pdu_number());
-    return type;
-}
-
 // In messages and traces, a decoded value stands in place of its open type.
 Bit Encoder::encode_open_type(const Plan& plan, uint8_t* place, Bit at) {
     const OpenTypeRef open(value_of(plan, place));
@@ -44,7 +34,7 @@ Bit Encoder::encode_open_type(const Plan& plan, uint8_t* place, Bit at) {
     {
         const Frame frame(world_, plan.type);
         if (open.length()) return put_encoding({open.encoding(), open.length()}, at);
-        type = decoded_type(open);
+        type = decoded_type(world_, open);
     }
     const Plan& held = plans_.alone(type);
     const Bit start = begin_open_type(at);

@@ -169,7 +169,6 @@ private:
             at = put(at, 0, 8);
         return end_open_type(start, at);
     }
-    TypeRef decoded_type(const OpenTypeRef& open);
     Bit put_encoding(Octets encoding, Bit at);
 
     World& world_;

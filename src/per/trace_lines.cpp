@@ -27,7 +27,7 @@ void Tracer::print(Category category, int64_t length, bool hasLength, const char
     line.lengthEncoded = hasLength;
     line.text = text;
     line.fragment = fragment;
-    ++lines;
+    note_unfinished_line(world_, {});
     output_line(world_, line);
 }
 
@@ -107,9 +107,10 @@ void Tracer::skipped_element() {
     print(Category::Length, 0, false, "<skipped>");
 }
 
-void Tracer::failure(const TypeRecord& type) {
-    const Frame frame(world_, &type);
-    print(Category::Length, -1);
+void Tracer::begin(const TypeRecord& type) {
+    TraceRecord line = line_under(world_, world_.call.errorContext, &type);
+    line.length = -1;
+    note_unfinished_line(world_, line);
 }
 
 TracedHolder::TracedHolder(World& world, Tracer& trace, Frame& parent, const FieldRecord& holder,

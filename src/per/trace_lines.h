@@ -40,8 +40,9 @@ public:
     [[gnu::cold]] void index(uint64_t index);
     [[gnu::cold]] void count(uint64_t count, bool hasLength, uint32_t fragment = kWhole);
     [[gnu::cold]] void skipped_element();
-    // The value of this type, inside of the innermost frame, could not be encoded.
-    [[gnu::cold]] void failure(const TypeRecord& type);
+    // A value of this type is about to be encoded. Should the call fail before the next line, the trace ends
+    // with one for it.
+    [[gnu::cold]] void begin(const TypeRecord& type);
 
     // Numbers the pieces of a value; `done` units came before this one.
     uint32_t next_fragment(bool isFragmented, uint64_t done) {
@@ -50,7 +51,6 @@ public:
     }
 
     bool on;
-    uint64_t lines = 0;
 
 private:
     void print(TraceRecord::Category category, int64_t length, bool hasLength = false,

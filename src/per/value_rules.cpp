@@ -49,9 +49,4 @@ void fail_missing(World& world, Frame& frame, Row row, const Part& part) {
     fail(world, row, part.number);
 }
 
-uint64_t count_characters(std::span<const uint8_t> utf8) {
-    return static_cast<uint64_t>(
-        std::ranges::count_if(utf8, [](uint8_t octet) { return (octet & 0xC0) != 0x80; }));
-}
-
 }  // namespace qorvun::per

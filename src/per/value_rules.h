@@ -19,7 +19,4 @@ void check_subidentifiers(World& world, std::span<const uint8_t> contents);
 
 [[noreturn]] void fail_missing(World& world, Frame& frame, Row row, const Part& part);
 
-// Of a UTF8String, for the type's bound.
-uint64_t count_characters(std::span<const uint8_t> utf8);
-
 }  // namespace qorvun::per

@@ -28,12 +28,7 @@ void XerEncoder::encode_any(XerValueFrame& frame) {
 void XerEncoder::encode_open_type(XerValueFrame& frame) {
     const OpenTypeRef open(frame.value);
     if (open.encoding() && open.length()) return write_stored(frame, {open.encoding(), open.length()});
-    if (!(flags_ & AUTOMATIC_ENCDEC))
-        fail(world_, open.pdu_number() ? Row::DecodedWithoutFlag : Row::OpenTypeEmpty);
-    if (!open.pdu_number()) fail(world_, Row::DecodedWithoutPduNumber);
-    const TypeRef type = find_pdu(world_, open.pdu_number());
-    if (!type) fail(world_, Row::OpenTypePduOutOfRange, open.pdu_number());
-
+    const TypeRef type = decoded_type(world_, open);
     frame.kind = FrameKind::Pdu;
     frame.number = open.pdu_number();
     const XerPlan& plan = plans_.of(type);

@@ -169,6 +169,15 @@ TEST(Calls, TellTheirPadBits) {
     EXPECT_EQ(world->bytesConsumed, 0u);
 }
 
+TEST(Calls, ThatFailTellHowFarTheyRead) {
+    const Type type = sequence("S", {{"a", integer(0, 255)}, {"b", octets()}, {"c", integer(0, 2)}});
+    PerWorld world(type, true);
+    EXPECT_EQ(world.decode(type, "01 05 AA BB").substr(0, 6), "D0081S");
+    EXPECT_EQ(world->bytesConsumed, 4u);
+    EXPECT_EQ(world.decode(type, "01 01 AA C0 FF FF").substr(0, 6), "D0062S");
+    EXPECT_EQ(world->bytesConsumed, 3u);
+}
+
 TEST(Calls, RefuseWhatTheyCannotCode) {
     const Type segments = octets(Store::Linked);
     expect_encodings({{segments, "'01'H", "E0002S"},
@@ -219,6 +228,41 @@ TEST(Traces, HaveALineForEachValue) {
               "E0062S: Value range constraint violated, value = 8; check field 'count' (type: INTEGER) PDU "
               "#1 'Rec'.\n"
               "  count INTEGER [encode/decode error]\n");
+}
+
+TEST(Traces, ShowRealsTimesAndWhatStaysEncoded) {
+    const Type type = sequence("Rec", {{"r", real()},
+                                       {"d", iso_time(31, 7).pointer()},
+                                       {"c", containing(boolean())},
+                                       {"later", boolean(), optional, addition}});
+    const std::string encoding = "80 03 80 FF 03 3C 02 01 80 02 80 01 05";
+    const std::string lines =
+        "Rec SEQUENCE [root fieldcount (not encoded) = 3]\n"
+        "  r REAL [length = 3.0]\n"
+        "    3 * 2^-1\n"
+        "  d DATE [length (not encoded) = 1.7]\n"
+        "    \"2020-01-02\"\n"
+        "  c Contents Constraint [length = 1.0]\n"
+        "    0x80\n"
+        "  unknown SEQUENCE OF [count (not encoded) = 1]\n"
+        "    OCTET STRING [length = 1.0]\n"
+        "      0x05\n"
+        "Total encoded length = 13.0\n";
+    PerWorld world(type, true, {.flags = DEBUGPDU, .relaySafe = true});
+    world->internalFlags |= 0x20;  // contained values stay encoded
+    std::string value;
+    EXPECT_EQ(printed(world, [&] { value = world.decode(type, encoding); }), lines);
+    EXPECT_EQ(printed(world, [&] { EXPECT_EQ(world.encode(type, value), encoding); }), lines);
+}
+
+TEST(Traces, EndWithTheValueThatFaulted) {
+    const Type type = octets();
+    PerWorld world(type, true, {.flags = DEBUGPDU | TRAPPING});
+    void* const value = world.make(type, "'0102'H");
+    store(world.ref(type, value).data(), uintptr_t{8});
+    DataBuffer output{};
+    const std::string trace = printed(world, [&] { EXPECT_EQ(zeqEncode(world, 1, value, &output), 14); });
+    EXPECT_TRUE(trace.ends_with("OCTET STRING [encode/decode error]\n")) << trace;
 }
 
 TEST(Traces, NumberFragments) {

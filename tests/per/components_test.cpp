@@ -1,6 +1,7 @@
 // SEQUENCE and CHOICE with their extensions, lists, open types and contained values.
 #include "per/per_cases.h"
 #include "qorvun/link.h"
+#include "qorvun/variables.h"
 #include "support/printed.h"
 
 namespace qorvun::test {
@@ -272,6 +273,25 @@ TEST(ContainedValues, KeepTheirPadBitsUnderAligned) {
     expect_decodings({{containing(boolean()), "00", "D0260E"},
                       {containing(boolean()), "02 80 00", "CONTAINING TRUE"},
                       {containing(boolean()), "02 80 00", "D0355S", kStrict}});
+}
+
+TEST(ContainedValues, CanBeDecodedByAHookThroughTheEntryForOpenTypes) {
+    const Type type = containing(integer(0, 65535), ZEQ_PER_UNALIGNED);
+    TestWorld world({type}, {.links = {zeqLinkBer, link_per}});
+    world.use(ZEQ_BER);
+    static uint64_t taken, left;
+    UserHookTable hooks{};
+    hooks.decode = [](ZeqGlobal* record, int* pdunum, DataBuffer* input, void** value) {
+        auto address = reinterpret_cast<uint64_t>(input->value);
+        left = input->length;
+        const int code = zeqPerDecodeOpenTypeFp(record, pdunum, &address, &left, value, 0);
+        taken = address - reinterpret_cast<uint64_t>(input->value);
+        return code;
+    };
+    world->userHookTable = &hooks;
+    EXPECT_EQ(world.decode(type, "04 03 01 02 FF"), "CONTAINING 258");
+    EXPECT_EQ(taken, 2u);
+    EXPECT_EQ(left, 1u);
 }
 
 }  // namespace

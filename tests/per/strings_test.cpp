@@ -97,6 +97,20 @@ TEST(Strings, NeverExceedTheirSizeOrPlace) {
           kUnchecked}});
 }
 
+// A value with memory of its own gets what came, unless the application wants exact sizes.
+TEST(Sizes, MayExceedTheirBoundWithoutConstraints) {
+    const Setting exact{.flags = NOCONSTRAIN, .compatibility = 0x100000};
+    const Type pointed = octets().size(0, 2), array = octets(Store::Inline).size(0, 2);
+    const Type list = sequence_of(boolean()).stored(Store::Inline).size(0, 2);
+    expect_decodings({{pointed, "C0 01 02 03", "'010203'H", kUnchecked},
+                      {array.pointer(), "C0 01 02 03", "'010203'H", kUnchecked},
+                      {list.pointer(), "F8", "{TRUE, TRUE, TRUE}", kUnchecked},
+                      {array.pointer(), "C0 01 02 03", "D0063S", exact},
+                      {list.pointer(), "F8", "D0063S", exact},
+                      {after_a_bit(array), "E0 01 02 03", "D0063S", kUnchecked},
+                      {after_a_bit(list), "FC", "D0063S", kUnchecked}});
+}
+
 TEST(NamedBits, EndWithAOneOrAtTheLeastSize) {
     const Type flags = bits({{"a", 0}, {"b", 1}});
     const Type gapped = flags.where(is::size(1, 10) & is::size(is::range(1, 3) | is::range(7, 9)));
@@ -152,12 +166,21 @@ TEST(Characters, TravelAsCodesOrIndexes) {
          {ia5().alphabet("x"), repeated("C4", 1000) + "00", "D0063S", {}, false}});
 }
 
+TEST(Characters, OfASmallWideAlphabetTravelAsOlderPeersExpect) {
+    const Type low = bmp().where(is::from_plane(0, "\x01\x02\x03")).size(1);
+    const Type high = bmp().where(is::from_plane(0x400, "\x01\x02\x03")).size(1);
+    expect_both_ways({{low, "\"\x03\"", "C0"}, {high, "\"\xD0\x83\"", "80"}});
+    expect_both_ways({{low, "\"\x03\"", "80"}}, {.compatibility = 0x01});
+    expect_both_ways({{high, "\"\xD0\x83\"", "C0"}}, {.compatibility = 0x40});
+}
+
 TEST(Characters, FollowTheRulesOfTheirType) {
     expect_decodings({{ia5(Store::Terminated).pointer(), "03 41 00 42", "D0046E"},
                       {utf8(), "01 C3", "D0120S"},
                       {utf8(Store::Wide16), "04 F0 9F 98 80", "D0261E"},
                       {chars(35), "02 2F 2F", "D0334E"},
-                      {utc_time(Store::Pointer), "0B 32 34 30 35 30 36 30 37 30 38 5A", "D0013S"}});
+                      {utc_time(Store::Pointer), "0B 32 34 30 35 30 36 30 37 30 38 5A", "D0013S"},
+                      {utc_time(Store::Pointer), "C1" + repeated("31", 16384) + "00", "D0262S", kStrict}});
     expect_encodings({{utf8(), "\"\xC3\"", "E0120S"}, {utf8(), "\"\xC3\"", "01 C3", kUnchecked}});
 }
 

@@ -35,6 +35,13 @@ TEST(UsefulTimes, AreSentInUtc) {
                      {.compatibility = 0x01});
 }
 
+TEST(Times, TravelAsOlderPeersExpect) {
+    const Type text = utc_time(Store::Terminated).pointer();
+    expect_both_ways({{text, in_quotes("240506070809Z"), sent("240506070809Z")}}, {.compatibility = 0x2000});
+    expect_both_ways({{time_of(37), in_quotes("PT1.5S"), "03 02 00 00 04", "03 02 00 20"}},
+                     {.compatibility = 0x800000});
+}
+
 TEST(UsefulTimes, AreReadInAnyFormUnlessStrict) {
     const Type utc = utc_time(), general = generalized_time();
     expect_decodings({{utc, sent("2405060708Z"), in_quotes("240506070800Z")},
