@@ -19,15 +19,6 @@ void zeq_setDEFAULT(World& world, const ValueRef& value);
 // Whether a component holds its DEFAULT value.
 bool equals_default(World& world, const Component& component);
 
-// Whether an encoder finds a component. Decoders let an absent one that has no presence bit point to its
-// DEFAULT in the control table. That makes no addition present, or it would bring its group along.
-inline bool is_sent(const Schema& schema, const FieldRecord& field, const uint8_t* parent,
-                    unsigned mapWidth) {
-    if (!is_present(field, parent, mapWidth)) return false;
-    return field.presence >= 0 || !extension_addition(field) || !has_default(field) ||
-           load<const void*>(parent + field.offset) != load<const void*>(default_of(schema, field).place);
-}
-
 // ---- missing components; each is reported by name
 
 // Mandatory components of the root that did not come: in a SEQUENCE, all from index `next` on; in a SET,

@@ -265,6 +265,15 @@ inline Components::Backwards Components::backwards() const {
 
 // The DEFAULT of a component, as the component itself would lie in its parent.
 ValueRef default_of(const Schema& schema, const FieldRecord& field);
+
+// Whether an encoder finds a component. Decoders let an absent one that has no presence bit point to its
+// DEFAULT in the control table. That makes no addition present, or it would bring its group along.
+inline bool is_sent(const Schema& schema, const FieldRecord& field, const uint8_t* parent,
+                    unsigned mapWidth) {
+    if (!is_present(field, parent, mapWidth)) return false;
+    return field.presence >= 0 || !extension_addition(field) || !has_default(field) ||
+           load<const void*>(parent + field.offset) != load<const void*>(default_of(schema, field).place);
+}
 // A generated value, by the word that names it: where a parent would hold a pointer, that word is it.
 ValueRef value_in_slot(const TypeRef& type, const void* const& slot);
 

@@ -198,9 +198,12 @@ private:
         }
     }
 
+    // An addition that only points to its DEFAULT goes on doing so: a copy of that would count as sent.
     void own_components(const ValueRef& value) {
         for (const Component component : Components(value))
-            if (component.present) own_held(component.value);
+            if (component.present &&
+                is_sent(world_.schema, *component.field, value.place, value.type->fieldWidth))
+                own_held(component.value);
     }
 
     void own_alternative(const ValueRef& value) {

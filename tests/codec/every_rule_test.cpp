@@ -1,0 +1,268 @@
+// What the shared code promises, as each rule's decoder and encoder must keep it.
+#include <gtest/gtest.h>
+
+#include "qorvun/constraints.h"
+#include "qorvun/link.h"
+#include "qorvun/values.h"
+#include "support/json_codec.h"
+#include "support/oer_links.h"
+#include "support/per_link.h"
+#include "support/xer_link.h"
+
+namespace qorvun::test {
+namespace {
+
+struct Rule {
+    const char* name;
+    uint32_t number;
+    std::vector<Link> links;
+};
+void PrintTo(const Rule& rule, std::ostream* out) {
+    *out << rule.name;
+}
+
+const std::vector<Link> kBer = {zeqLinkBerReal, zeqLinkDer};
+const Rule kRules[] = {
+    {"BER", ZEQ_BER, kBer},           {"DER", ZEQ_DER, kBer},         {"PER", ZEQ_PER_ALIGNED, {link_per}},
+    {"CUPER", ZEQ_CUPER, {link_per}}, {"OER", ZEQ_OER, {link_oer}},   {"COER", ZEQ_COER, {link_oer}},
+    {"XER", ZEQ_XER, {link_xer}},     {"CXER", ZEQ_CXER, {link_xer}}, {"EXER", ZEQ_EXER, {Exer{}}},
+    {"JSON", ZEQ_JSON, {link_json}},
+};
+
+class UnderEveryRule : public testing::TestWithParam<Rule> {
+protected:
+    // A world under the rule, which also has BER and the checker.
+    TestWorld& start(std::vector<Type> pdus, uint64_t flags = 0) {
+        std::vector<Link> links = GetParam().links;
+        links.insert(links.end(), {zeqLinkBer, zeqLinkCmpValue, zeqLinkConstraint});
+        world_.reset();
+        TestWorld& world = world_.emplace(std::move(pdus), TableOptions{.links = links});
+        world.use(GetParam().number);
+        zeqSetFlags(world, flags);
+        return world;
+    }
+
+    std::string there_and_back(const Type& type, const std::string& value) {
+        const std::string encoding = world_->encode(type, value);
+        return world_->code() ? encoding : world_->decode(type, encoding);
+    }
+
+    int encode(const Type& type, void* value) {
+        DataBuffer output{};
+        const int code = zeqEncode(*world_, world_->pdu(type), value, &output);
+        if (!code) encoding_ = world_->notation_of({static_cast<uint8_t*>(output.value), output.length});
+        zeqFreeBuf(*world_, output.value);
+        return code;
+    }
+
+    static bool is_one_of(std::initializer_list<uint32_t> rules) {
+        return std::ranges::count(rules, GetParam().number);
+    }
+
+    const Type number = integer().named("Number"), flag = boolean().named("Flag");
+    const Type text = octets().flags(ZEQ_TYPE_REFERS_TO_INPUT).named("Text");
+    const std::shared_ptr<const ObjectSet> objects =
+        object_set(object_class({{"code", integer(), unique}, {"type", type_field()}}),
+                   {"{code 1, type Number}", "{code 2, type Flag}", "{code 3, type Text}"});
+    Type selected() const { return open_type().selected_by({objects, "type", "code", "code"}); }
+
+    std::string encoding_;
+
+private:
+    std::optional<TestWorld> world_;
+};
+
+TEST_P(UnderEveryRule, ADefaultThatWasFilledInBringsNoGroupAlong) {
+    const Type rec =
+        sequence("Rec",
+                 {{"a", integer()},
+                  {"x", boolean().pointer(), addition, in_group(1)},
+                  {"y", visible(Store::Terminated).pointer(), addition, in_group(1), default_("\"abc\"")},
+                  {"z", null().pointer(), addition}})
+            .automatic_tags();
+    TestWorld& world = start({rec});
+    const std::string encoding = world.encode(rec, "{a 5}");
+    std::vector<uint8_t> octets = world.octets_of(encoding);
+    DataBuffer input{octets.size(), octets.data()};
+    int pdunum = 1;
+    void *value = nullptr, *copy = nullptr;
+    ASSERT_EQ(zeqDecode(world, &pdunum, &input, &value), 0) << encoding << ": " << world.message();
+    EXPECT_EQ(world.text_of(rec, value), "{a 5, y \"abc\"}");
+    ASSERT_EQ(zeqCpyValue(world, 1, value, &copy), 0);
+    for (void* again : {value, copy}) {
+        EXPECT_EQ(encode(rec, again), 0) << world.message();
+        EXPECT_EQ(encoding_, encoding);
+        world.release(rec, again);
+    }
+}
+
+TEST_P(UnderEveryRule, NoLimitGivesAListMoreThanItsPlace) {
+    UserFunctionTable limits[] = {nullptr, reinterpret_cast<UserFunctionTable>(uintptr_t{4})};
+    const auto record_of = [](const Type& list) { return sequence("Rec", {{"list", list}, {"b", null()}}); };
+    const char* const all = "{1, 2, 3, 4, 5}";
+    const Type whole = record_of(sequence_of(integer()).named("List"));
+    const std::string encoding = start({whole}).encode(whole, "{list " + std::string(all) + ", b NULL}");
+    for (const auto& [store, kept] : {std::pair(Store::Inline, "{1, 2}"), {Store::Pointer, "{1, 2, 3, 4}"}}) {
+        const Type rec = record_of(sequence_of(integer(), store).capacity(2).named("\x01\x01List"));
+        TestWorld& world = start({rec}, NOCONSTRAIN);
+        zeqInitUserFunctions(world, limits);
+        const std::string decoded = world.decode(rec, encoding);
+        // E-XER drops no elements, and PER holds the count against the place before it drops any.
+        if (store == Store::Inline && is_one_of({ZEQ_EXER, ZEQ_PER_ALIGNED, ZEQ_CUPER}))
+            EXPECT_EQ(world.code(), ZEQ_CONSTRAINT_VIOLATED) << decoded;
+        else
+            EXPECT_EQ(decoded, "{list " + std::string(is_one_of({ZEQ_EXER}) ? all : kept) + ", b NULL}");
+    }
+}
+
+TEST_P(UnderEveryRule, ContainedValuesCountAsLevels) {
+    for (const uint64_t rules : {kNone, uint64_t{ZEQ_BER}, uint64_t{GetParam().number}})
+        for (const uint64_t jsonFlags : {0u, JSON_ENC_CONTAINING_OBJECT}) {
+            const Type inner = containing(number, rules).named("Inner");
+            const Type middle = containing(inner, rules).named("Middle");
+            const Type outer = containing(middle, rules).named("Outer");
+            TestWorld& world = start({outer, middle, inner, number});
+            zeqSetJsonFlags(world, jsonFlags);
+            const std::string value = "CONTAINING CONTAINING CONTAINING 5";
+            const std::string encoding = world.encode(outer, value);
+            zeqSetSeqSetNestingLimit(world, 3);
+            EXPECT_EQ(world.decode(outer, encoding), value);
+            zeqSetSeqSetNestingLimit(world, 2);
+            world.decode(outer, encoding);
+            EXPECT_EQ(world.code(), ZEQ_VALUES_TOO_DEEP) << encoding;
+        }
+}
+
+TEST_P(UnderEveryRule, AContainedValueMustFitTheSizeOfItsString) {
+    for (const uint64_t rules : {kNone, uint64_t{ZEQ_BER}}) {
+        const Type inner = octets().named("Inner");
+        const Type small = containing(inner, rules, octets().size(0, 4)).named("Small");
+        start({small, inner});
+        const std::string result = there_and_back(small, "CONTAINING '010203040506'H");
+        EXPECT_EQ(result[0], 'E') << result;
+    }
+}
+
+TEST_P(UnderEveryRule, ContainedValuesGiveTheirScratchBack) {
+    const Type list = sequence_of(containing(number, ZEQ_BER)).named("List");
+    TestWorld& world = start({list, number});
+    std::string value = "{CONTAINING 5";
+    for (int i = 1; i < 2000; ++i) value += ", CONTAINING 5";
+    void* const made = world.make(list, value + "}");
+    CountingMemory::take_peak();
+    const uint64_t before = CountingMemory::take_peak();
+    ASSERT_EQ(encode(list, made), 0) << world.message();
+    EXPECT_LT(CountingMemory::take_peak() - before, 4 * encoding_.size() + 64 * 1024);
+}
+
+TEST_P(UnderEveryRule, HooksThatAreMissingAreNotCalled) {
+    const Type rec =
+        sequence("Rec", {{"value", selected()}, {"code", integer()}, {"in", containing(number, ZEQ_BER)}})
+            .automatic_tags();
+    const std::string value = "{value Number : 5, code 1, in CONTAINING 6}";
+    TestWorld& world = start({rec, number, flag, text}, AUTOMATIC_ENCDEC);
+    const std::string encoding = world.encode(rec, value);
+    for (const uint8_t nested : {0, 1}) {
+        UserHookTable hooks{};
+        hooks.nested = nested;
+        world->userHookTable = &hooks;
+        EXPECT_EQ(world.decode(rec, encoding), value);
+        world->userHookTable = nullptr;
+    }
+}
+
+TEST_P(UnderEveryRule, AnOpenTypeGoesByItsOwnSelector) {
+    const Type header = sequence("Header", {{"code", integer(), default_("1")}});
+    const Type rec =
+        sequence("Rec", {{"header", header}, {"value", selected()}, {"trailer", header}}).flags(0x0100);
+    for (const uint32_t flags : {0u, DONT_FREE_ENCODED}) {
+        start({rec, number, flag, text}, AUTOMATIC_ENCDEC | NOCONSTRAIN | flags);
+        const std::string result = there_and_back(rec, "{header {}, value Number : 5, trailer {code 2}}");
+        EXPECT_TRUE(result.ends_with("Number : 5, trailer {code 2}}")) << result;
+    }
+}
+
+// The counted memory objects when the input is released, and when a copy is not.
+TEST_P(UnderEveryRule, DecoderAndReleaseAgreeOnWhatStaysInTheInput) {
+    const Type first = sequence("First", {{"code", integer()}, {"value", selected()}}).automatic_tags();
+    const Type last = sequence("Last", {{"value", selected()}, {"code", integer()}}).automatic_tags();
+    const Type same = containing(text).named("Same"), other = containing(text, ZEQ_BER).named("Other");
+    for (const uint32_t flags : {0u, IGNORE_PDU_TAG, DONT_FREE_ENCODED}) {
+        start({first, last, same, other, number, flag, text}, AUTOMATIC_ENCDEC | flags);
+        for (const auto& [type, value] : {std::pair(first, "{code 3, value Text : '4142'H}"),
+                                          {last, "{value Text : '4142'H, code 3}"},
+                                          {same, "CONTAINING '4142'H"},
+                                          {other, "CONTAINING '4142'H"},
+                                          {text, "'4142'H"}}) {
+            const std::string result = there_and_back(type, value);
+            EXPECT_NE(result.find("'4142'H"), result.npos) << result;
+        }
+    }
+}
+
+TEST_P(UnderEveryRule, ACountWithoutContentsIsNotEncoded) {
+    const bool isXml = is_one_of({ZEQ_XER, ZEQ_CXER, ZEQ_EXER});  // where a string or list is empty then
+    for (const auto& [type, value, mayBeEmpty] : {std::tuple(oid(), "{1 2 3}", false),
+                                                  {oid(Store::Pointer), "{1 2 3}", false},
+                                                  {integer(Store::Huge), "5", false},
+                                                  {octets(), "'01'H", true},
+                                                  {bits(), "'01'B", true},
+                                                  {utf8(), "\"a\"", true},
+                                                  {bmp(), "\"a\"", true},
+                                                  {sequence_of(integer()), "{1}", true}})
+        for (const uint32_t flags : {0u, NOCONSTRAIN}) {
+            const Type rec = sequence("Rec", {{"v", type}});
+            TestWorld& world = start({rec}, flags);
+            void* const made = world.make(rec, "{v " + std::string(value) + "}");
+            store<void*>(component_of(world.ref(rec, made), "v").data(), nullptr);
+            EXPECT_EQ(encode(rec, made) == 0, isXml && mayBeEmpty) << type.form() << ": " << encoding_;
+        }
+}
+
+TEST_P(UnderEveryRule, ACountAboveThePlaceIsNotEncoded) {
+    for (const auto& [type, value] : {std::pair(oid(Store::Inline).capacity(3), "{1 2 3}"),
+                                      {octets(Store::Inline).size(0, 2), "'01'H"},
+                                      {bits(Store::Inline).size(0, 8), "'01'B"},
+                                      {visible(Store::Inline).size(0, 2), "\"a\""},
+                                      {sequence_of(integer(), Store::Inline).size(0, 2), "{1}"}})
+        for (const uint32_t flags : {0u, NOCONSTRAIN}) {
+            const Type rec = sequence("Rec", {{"v", type}});
+            TestWorld& world = start({rec}, flags);
+            void* const made = world.make(rec, "{v " + std::string(value) + "}");
+            const ValueRef component = component_of(world.ref(rec, made), "v");
+            put_uint(component.place, component.type->fieldWidth, 200);
+            EXPECT_NE(encode(rec, made), 0) << type.form() << ": " << encoding_;
+        }
+}
+
+TEST_P(UnderEveryRule, ARealTextEndsWithItsPlace) {
+    const Type rec = sequence("Rec", {{"v", real(Store::Text).capacity(8)}});
+    TestWorld& world = start({rec});
+    void* const made = world.make(rec, "{v \"1\"}");
+    const ValueRef component = component_of(world.ref(rec, made), "v");
+    memset(component.follow().place, '1', component.type->valueSize);
+    EXPECT_EQ(encode(rec, made), 0) << world.message();
+}
+
+INSTANTIATE_TEST_SUITE_P(, UnderEveryRule, testing::ValuesIn(kRules), testing::PrintToStringParamName());
+
+// Each list stays below the cap, and so does each contained value.
+TEST(InputlessUnits, AddUpOverListsAndContainedValues) {
+    const Type nulls = sequence_of(null()).named("Nulls");
+    const Type lists = sequence_of(nulls), strings = sequence_of(containing(nulls));
+    TestWorld world({lists, strings, nulls}, {.links = {link_per, link_oer}});
+    const auto row_of = [&](const Type& type, std::string encoding, const std::string& element, int count) {
+        while (count--) encoding += element;
+        return world.decode(type, encoding).substr(0, 6);
+    };
+    world.use(ZEQ_PER_ALIGNED);
+    EXPECT_EQ(row_of(lists, "11", " C4 00", 17), "D0063S");
+    EXPECT_EQ(row_of(strings, "11", " 02 C4 00", 17), "D0063S");
+    world.use(ZEQ_OER);
+    EXPECT_EQ(row_of(lists, "01 02", " 03 09 00 00", 2), "D0063S");
+    EXPECT_EQ(row_of(strings, "01 02", " 04 03 09 00 00", 2), "D0063S");
+    EXPECT_NE(row_of(nulls, "03 09 00 00", "", 0), "D0063S");  // each call counts anew
+}
+
+}  // namespace
+}  // namespace qorvun::test
