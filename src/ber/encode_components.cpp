@@ -30,13 +30,44 @@ private:
     uint64_t last_;
 };
 
+constexpr size_t kLongestHeaders = 20;
+
+// As begin_usual().
+[[gnu::always_inline]] inline uint8_t* begin_of_any_length(const TypeDigest& type, uint8_t* at,
+                                                           uint64_t length) {
+    if (length + 2 < kLongLength) return begin_usual(type, at, length);
+    const uint8_t* const contents = at;
+    at = zeq_encode_length(at, length);
+    *--at = type.identifier;
+    if (!type.outerIdentifier) return at;
+    at = zeq_encode_length(at, length + static_cast<uint64_t>(contents - at));
+    *--at = type.outerIdentifier;
+    return at;
+}
+
 }  // namespace
+
+// Nothing in here raises, so it needs no frame; what it wrote before it gave up is written over.
+[[gnu::always_inline]] inline uint8_t* BerEncoder::encode_flat(const TypeDigest& digest, unsigned type,
+                                                               uint8_t* place, uint8_t* at) {
+    const TypeRecord& record = schema_.table->types[type];
+    const FieldRecord* const fields = schema_.table->fields + record.first;
+    const uint8_t* const end = at;
+    for (const FieldRecord* field = fields + record.count; field != fields;) {
+        --field;
+        if (!(at = encode_usual(field->type, place + field->offset, at))) return nullptr;
+    }
+    return out_.has_room_before(at, kLongestHeaders)
+               ? begin_of_any_length(digest, at, static_cast<uint64_t>(end - at))
+               : nullptr;
+}
 
 [[gnu::always_inline]] inline uint8_t* BerEncoder::encode_further(unsigned type, uint8_t* place,
                                                                   uint8_t* at) {
     const TypeDigest& digest = digests_[type];
-    const bool isRecord = digest.form == TypeDigest::Form::Record && !digest.behindPointer;
-    return isRecord ? encode_record(type, place, at) : encode_other(type, place, at);
+    if (digest.form != TypeDigest::Form::Record || digest.behindPointer) return encode_other(type, place, at);
+    uint8_t* const start = digest.isFlat ? encode_flat(digest, type, place, at) : nullptr;
+    return start ? start : encode_record(type, place, at);
 }
 
 [[gnu::always_inline]] inline uint8_t* BerEncoder::encode_inner(unsigned type, uint8_t* place, uint8_t* at) {
@@ -88,17 +119,8 @@ template <class Done>
 // Identifiers and lengths in front of contents that end at the mark `end`.
 [[gnu::always_inline]] inline uint8_t* BerEncoder::begin_constructed(const TypeDigest& type, uint8_t* at,
                                                                      uint64_t end) {
-    constexpr size_t kLongestHeaders = 20;
     const uint64_t length = out_.written_behind(at) - end;
-    at = out_.room_before(at, kLongestHeaders);
-    if (length + 2 < kLongLength) return begin_usual(type, at, length);
-    const uint8_t* const contents = at;
-    at = zeq_encode_length(at, length);
-    *--at = type.identifier;
-    if (!type.outerIdentifier) return at;
-    at = zeq_encode_length(at, length + static_cast<uint64_t>(contents - at));
-    *--at = type.outerIdentifier;
-    return at;
+    return begin_of_any_length(type, out_.room_before(at, kLongestHeaders), length);
 }
 
 uint8_t* BerEncoder::encode_record(unsigned type, uint8_t* place, uint8_t* at) {
@@ -121,12 +143,6 @@ uint8_t* BerEncoder::encode_array(unsigned type, const ValueRef& list, uint8_t* 
         at = encode_inner(list.type->first, first + (number - 1) * stride, at);
     }
     return begin_constructed(digests_[type], at, end);
-}
-
-uint8_t* BerEncoder::encode_whole(const ValueRef& value, uint8_t* at) {
-    const unsigned type = value.type.index();
-    const bool isRecord = digests_.known(schema_, type).form == TypeDigest::Form::Record;
-    return isRecord ? encode_other(type, value.place, at) : encode_type(value, at);
 }
 
 uint8_t* BerEncoder::encode_components(Frame& frame, const ValueRef& value, uint8_t* at) {

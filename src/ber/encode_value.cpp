@@ -11,20 +11,6 @@
 
 namespace qorvun {
 
-BerEncoder::BerEncoder(World& world, Output& out, bool indefinite)
-    : world_(world),
-      out_(out),
-      schema_(world.schema),
-      indefinite_(indefinite),
-      der_(world.record->encodingRules == ZEQ_DER),
-      cer_(world.record->encodingRules == ZEQ_CER),
-      canonical_(der_ || cer_),
-      checking_(!(world.mode.callFlags & NOCONSTRAIN)),
-      plain_(!indefinite && !world.mode.tracing),
-      digests_(world, !plain_ ? DigestManner::Nothing
-                      : der_  ? DigestManner::Sorting
-                              : DigestManner::AsStored) {}
-
 uint8_t* BerEncoder::encode_type(const ValueRef& slot, uint8_t* at) {
     Frame frame(world_, &slot.type.record());
     const ValueRef value = slot.follow();

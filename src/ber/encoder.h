@@ -55,6 +55,7 @@ private:
     // ... which come here, where records and arrays have a short way of their own.
     uint8_t* encode_further(unsigned type, uint8_t* place, uint8_t* at);
     [[gnu::noinline]] uint8_t* encode_other(unsigned type, uint8_t* place, uint8_t* at);
+    uint8_t* encode_flat(const TypeDigest& digest, unsigned type, uint8_t* place, uint8_t* at);
     uint8_t* encode_record(unsigned type, uint8_t* place, uint8_t* at);
     uint8_t* encode_array(unsigned type, const ValueRef& list, uint8_t* at);
     uint8_t* begin_constructed(const TypeDigest& type, uint8_t* at, uint64_t end);
@@ -163,6 +164,27 @@ private:
     const char* text_ = nullptr;      // of the value whose trace line comes next
     std::optional<TraceLevel> held_;  // and of the stored encoding that it holds
 };
+
+inline BerEncoder::BerEncoder(World& world, Output& out, bool indefinite)
+    : world_(world),
+      out_(out),
+      schema_(world.schema),
+      indefinite_(indefinite),
+      der_(world.record->encodingRules == ZEQ_DER),
+      cer_(world.record->encodingRules == ZEQ_CER),
+      canonical_(der_ || cer_),
+      checking_(!(world.mode.callFlags & NOCONSTRAIN)),
+      plain_(!indefinite && !world.mode.tracing),
+      digests_(world, !plain_ ? DigestManner::Nothing
+                      : der_  ? DigestManner::Sorting
+                              : DigestManner::AsStored) {}
+
+inline uint8_t* BerEncoder::encode_whole(const ValueRef& value, uint8_t* at) {
+    const unsigned type = value.type.index();
+    const TypeDigest& digest = digests_.known(schema_, type);
+    if (digest.form != TypeDigest::Form::Record || !value.place) return encode_type(value, at);
+    return digest.behindPointer ? encode_other(type, value.place, at) : encode_record(type, value.place, at);
+}
 
 // Eight octets are stored at once; the significant ones stand at their end.
 inline uint8_t* write_signed(uint8_t* at, int64_t number) {

@@ -87,6 +87,12 @@ bool has_usual_fields(const TypeRecord& type, Form form) {
     return is_field_width(type.fieldWidth) || !(isCounted || form == Form::Integer || form == Form::Unsigned);
 }
 
+bool is_flat(const TypeRef& record) {
+    return std::ranges::all_of(record.fields(), [&](const FieldRecord& field) {
+        return mandatory_in_root(field) && form_of(record.schema().type(field.type), false) >= Form::Integer;
+    });
+}
+
 TypeDigest digest_of(const TypeRef& type, bool sorts) {
     const TypeRecord& record = type.record();
     const std::span<const uint16_t> tags = type.tags();
@@ -102,6 +108,7 @@ TypeDigest digest_of(const TypeRef& type, bool sorts) {
     return {.form = form,
             .behindPointer = behind_pointer(record),
             .isUtf8 = isText && record.universalTag == kUtf8String,
+            .isFlat = form == Form::Record && is_flat(type),
             .fieldWidth = static_cast<uint8_t>(record.fieldWidth),
             .identifier = short_identifier(tags.back(), isConstructed),
             .outerIdentifier = tags.size() == 2 ? short_identifier(tags[0], true) : uint8_t{0},

@@ -23,7 +23,8 @@ struct TypeDigest {
 
     Form form = Form::Unknown;
     bool behindPointer = false;
-    bool isUtf8 = false;
+    bool isUtf8 : 1 = false;
+    bool isFlat : 1 = false;      // a record of mandatory numbers and strings
     uint8_t fieldWidth = 0;       // of the number, or of the count
     uint8_t identifier = 0;       // the innermost one
     uint8_t outerIdentifier = 0;  // around it; 0: none

@@ -34,6 +34,7 @@ void open_output(World& world, void** value) {
         fail(world, Row::NegativeInputLength, record.decodingLength);
     dopenOut(world, isProvided ? *value : nullptr, record.decodingLength,
              flags & RESTRAIN ? world.decodingLimit : 0);
+    world.inputlessUnits = 0;
 }
 
 // A table with one PDU needs no number.
@@ -75,12 +76,12 @@ int run_decoder(ZeqGlobal* record, int* pdunum, DataBuffer* input, void** value,
         opened = dopenIn(world, *input);
         DecodeCall call{opened.octets, *pdunum, value, consumed, root};
         rule.walk(world, call);
-        if (!nested) zeqDecodeRestOfOpenType(world);
+        if (!nested && world.call.referencings) zeqDecodeRestOfOpenType(world);
         if (world.mode.tracing && rule.traceTotal) rule.traceTotal(world, call);
-        close_trace(world);
+        if (world.trace) close_trace(world);
         if (nested || world.mode.firstError) return 0;
         if (call.checked) check_constraints(world, *pdunum, *value);
-        zeqCloseDecodeContaining(world);
+        if (world.call.containedStrings) zeqCloseDecodeContaining(world);
         decodedLength = dclosOut(world);
         return 0;
     });

@@ -43,7 +43,7 @@ int run_encoder(ZeqGlobal* record, int pdunum, void* value, DataBuffer* output, 
         Output out(world, flags & BUFFER_PROVIDED ? *output : DataBuffer{}, rule.direction, flags);
         EncodeCall call{{type, static_cast<uint8_t*>(value)}, flags, rule.direction};
         uint8_t* const end = rule.walk(world, call, out);
-        close_trace(world);
+        if (world.trace) close_trace(world);
         if (nested) {
             const std::span<uint8_t> encoding = out.close_nested(end);
             *output = {encoding.size(), encoding.data()};

@@ -6,27 +6,6 @@
 
 namespace qorvun {
 
-namespace {
-
-constexpr size_t kFirstRun = 1024;
-
-bool compresses(const World& world) {
-    return world.record->encodingFlags & COMPRESS && !world.mode.nestedCall;
-}
-
-}  // namespace
-
-Output::Output(World& world, const DataBuffer& target, Direction direction, uint32_t callFlags)
-    : world_(world), target_(target), direction_(direction), counting_(callFlags & DETERMINE_ENC_LENGTH) {
-    if (target.value && !counting_ && !compresses(world)) {
-        begin_ = static_cast<uint8_t*>(target.value);
-        end_ = begin_ + target.length;
-    } else {
-        begin_ = static_cast<uint8_t*>(work_room(world, kFirstRun));
-        end_ = begin_ + kFirstRun;
-    }
-}
-
 uint8_t* Output::grow(uint8_t* at, size_t size) {
     const auto used = static_cast<size_t>(written(at) - earlier_);
     const auto capacity = static_cast<size_t>(end_ - begin_);
@@ -39,7 +18,7 @@ uint8_t* Output::grow(uint8_t* at, size_t size) {
     }
     // Room is asked for the longest form of a value, so a caller's buffer that seems full may still be large
     // enough: writing goes on elsewhere, and the end decides.
-    if (target_.value && !compresses(world_) && used > target_.length)
+    if (target_.value && !compresses() && used > target_.length)
         fail(world_, Row::OutputBufferTooSmall, target_.length);
     size_t needed;
     if (__builtin_add_overflow(used, size, &needed)) fail(world_, Row::OutOfMemory, size);
@@ -63,13 +42,13 @@ uint8_t* Output::insert(uint8_t* at, uint64_t mark, size_t size) {
     return at + size;
 }
 
-void Output::close(uint8_t* at, DataBuffer& result, bool atStart) {
+void Output::close_in_any_way(uint8_t* at, DataBuffer& result, bool atStart) {
     if (counting_) {
         result.length = written(at);
         return;
     }
     std::span<const uint8_t> encoding = octets(at);
-    if (compresses(world_)) encoding = compress_encoding(world_, encoding, target_);
+    if (compresses()) encoding = compress_encoding(world_, encoding, target_);
     result = hand_over(world_, encoding, target_, atStart);
 }
 

@@ -17,7 +17,12 @@ public:
     enum Direction : bool { Forwards, Backwards };
 
     // `target` is the caller's: its buffer and length, or none. Call flags decide whether to count only.
-    Output(World& world, const DataBuffer& target, Direction direction, uint32_t callFlags);
+    Output(World& world, const DataBuffer& target, Direction direction, uint32_t callFlags)
+        : world_(world), target_(target), direction_(direction), counting_(callFlags & DETERMINE_ENC_LENGTH) {
+        const bool isInPlace = target.value && !counting_ && !compresses();
+        begin_ = static_cast<uint8_t*>(isInPlace ? target.value : work_room(world, kFirstRun));
+        end_ = begin_ + (isInPlace ? target.length : kFirstRun);
+    }
 
     uint8_t* start() const { return direction_ == Backwards ? end_ : begin_; }
 
@@ -69,12 +74,21 @@ public:
     // Hands over the encoding that ends at `at`: in the caller's buffer, at its start or its end, or in
     // memory of its own. Compresses it when the encoding flags ask for it. When only counting, the length
     // alone is set.
-    void close(uint8_t* at, DataBuffer& result, bool atStart);
+    void close(uint8_t* at, DataBuffer& result, bool atStart) {
+        const std::span<const uint8_t> encoding = octets(at);
+        const size_t size = encoding.size();
+        if (counting_ || target_.value || !size || compresses()) return close_in_any_way(at, result, atStart);
+        result = {size, memcpy(mallocCall(world_, size), encoding.data(), size)};
+    }
 
     // The same for a value that is part of another one: in scratch that the next such value takes over.
     std::span<uint8_t> close_nested(uint8_t* at);
 
 private:
+    static constexpr size_t kFirstRun = 1024;
+
+    bool compresses() const { return world_.record->encodingFlags & COMPRESS && !world_.mode.nestedCall; }
+    void close_in_any_way(uint8_t* at, DataBuffer& result, bool atStart);
     uint8_t* grow(uint8_t* at, size_t size);
     uint8_t* count(const uint8_t* at, size_t size) {
         earlier_ = written(at) + size;

@@ -19,7 +19,7 @@ public:
           state_(state),
           start_(world),
           loosePieces_(world.loosePieces),
-          found_{world.openCalls, world.mode, world.record->runningOperation, world.record->pduNumber} {
+          found_{world.openCalls, world.record->runningOperation, world.mode, world.record->pduNumber} {
         world.openCalls = &found_;
         world.mode = {.errorRoutine = plan.errorRoutine, .nestedCall = found_.mode.nestedCall};
         world.record->runningOperation = plan.operation;
@@ -130,8 +130,7 @@ TypeRef find_pdu(const World& world, int64_t pdunum, bool decoding) {
     return world.type(table.pduMap[pdunum - 1]);
 }
 
-void check_constraints(World& world, int pdunum, void* value) {
-    if (world.mode.callFlags & NOCONSTRAIN || !zeqConstrainFp || !world.schema.has_constraints()) return;
+void run_checker(World& world, int pdunum, void* value) {
     const Restore checking(world.mode.checking);
     world.mode.checking = true;
     const int code = zeqConstrainFp(world.record, pdunum, value, world.record->controlTable);

@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "core/savepoint.h"
+#include "qorvun/variables.h"
 
 namespace qorvun {
 
@@ -61,9 +62,14 @@ inline bool services_trap(const World& world) {
 // The type that a PDU number names, or none. Decoders pass over the internal flag that makes it a type index.
 TypeRef find_pdu(const World& world, int64_t pdunum, bool decoding = false);
 
+void run_checker(World& world, int pdunum, void* value);
+
 // Has the value of a running call checked by the linked constraint checker, when the call's flags let it. A
 // violation ends the call.
-void check_constraints(World& world, int pdunum, void* value);
+inline void check_constraints(World& world, int pdunum, void* value) {
+    if (zeqConstrainFp && !(world.mode.callFlags & NOCONSTRAIN) && world.schema.has_constraints())
+        run_checker(world, pdunum, value);
+}
 
 // The same for a part of a value, in the middle of a decoding; it lies as its parent holds it. A violation is
 // raised through the error routine in force. The decoder's scopes and waiting open types stay as they are.

@@ -123,8 +123,8 @@ struct CallMode {
 // What a call found, and puts back when it ends.
 struct OpenCallState {
     OpenCallState* outer;  // of the call that it runs in
+    uint32_t operation;    // apart from the number: one load of both would wait for their two stores
     CallMode mode;
-    uint32_t operation;
     uint32_t pduNumber;
 };
 
@@ -337,7 +337,8 @@ inline World* world_of(ZeqGlobal* record) {
     if (!record || !record->controlTable || !record->runtimeContext) return nullptr;
     auto* world = static_cast<World*>(record->runtimeContext);
     // The application may have moved its record, or given it another control table.
-    world->record = record;
+    if (world->record != record) [[unlikely]]
+        world->record = record;
     if (world->schema.table != record->controlTable) [[unlikely]]
         change_table(*world);
     return world;

@@ -54,6 +54,29 @@ TEST_F(UsualValues, AreWrittenAsAllOthers) {
     }
 }
 
+// The short way gives up at a long text, and where the caller's buffer comes to its end.
+TEST(UsualRecords, AreWrittenAnewWhenAComponentIsUnusual) {
+    const Type item =
+        sequence("Item", {{"text", visible()}, {"more", visible()}, {"n", integer()}}).tagged(1);
+    const Type list = sequence_of(item);
+    TestWorld world({list}, {.links = kBerLinks});
+    world.use(ZEQ_DER);
+    std::string value;
+    for (const size_t size : {1, 101, 61, 100, 0})
+        value += (value.empty() ? "{" : ", ") + ("{text \"" + std::string(size, 'a')) + "\", more \"" +
+                 std::string(60, 'b') + "\", n 5}";
+    value += "}";
+    const std::string encoding = world.encode(list, value);
+    ASSERT_EQ(world.decode(list, encoding), value);
+    void* const made = world.make(list, value);
+    for (size_t spare = 0; spare < 120; ++spare) {
+        std::vector<uint8_t> buffer(hex(encoding).size() + spare);
+        DataBuffer output{buffer.size(), buffer.data()};
+        ASSERT_EQ(zeqEncode(world, 1, made, &output), 0);
+        ASSERT_EQ(to_hex({static_cast<uint8_t*>(output.value), output.length}), encoding);
+    }
+}
+
 // X.690 10.3: an untagged CHOICE stands where the tag of its alternative puts it.
 TEST(UsualSets, AreSortedUnlessTheirTagsAscend) {
     const Type pick = choice("Pick", {{"low", null().implicit(0)}, {"high", null().implicit(2)}});

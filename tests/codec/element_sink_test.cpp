@@ -133,8 +133,8 @@ TEST(ElementLimit, IsTheApplicationsNumberUnlessThePlaceIsSmaller) {
 }
 
 TEST(InputlessUnits, AreCappedForTheWholeCall) {
-    TestWorld world({null()});
     const auto code = [&](uint64_t second) {
+        TestWorld world({null()});
         return run_call(world.core(), {.operation = ZEQ_DECODING}, [&](World& w) {
             dopenOut(w, nullptr, 0, 0);
             const Savepoint savepoint(w);

@@ -65,15 +65,14 @@ void* take_work_chunk(World& world, size_t size) {
     return work_room(world, size);
 }
 
-void release_work(World& world, const WorkMark& mark) {
+void release_work_chunks(World& world, const WorkChunk* kept) {
     WorkMemory& work = world.work;
-    while (work.mark.chunk != mark.chunk) {
+    while (work.mark.chunk != kept) {
         WorkChunk* chunk = work.mark.chunk;
         work.mark.chunk = chunk->older;
         free_call(world, chunk);
     }
-    work.mark = mark;
-    work.end = mark.chunk ? mark.chunk->end : work.own + sizeof work.own;
+    work.end = kept ? kept->end : work.own + sizeof work.own;
 }
 
 void* take_listed_piece(World& world, LoosePiece*& newest, size_t size) {
@@ -92,10 +91,6 @@ void release_listed_piece(World& world, LoosePiece*& newest, void* address) {
     free_call(world, piece);
 }
 
-void release_loose_pieces(World& world, const LoosePiece* newest) {
-    while (world.loosePieces != newest) release_loose_piece(world, world.loosePieces + 1);
-}
-
 // ---- decoder output
 
 void dopenOut(World& world, void* buffer, uint64_t size, uint64_t limit) {
@@ -107,7 +102,6 @@ void dopenOut(World& world, void* buffer, uint64_t size, uint64_t limit) {
                           .used = 0,
                           .userNext = static_cast<uint8_t*>(buffer),
                           .userSize = size};
-    world.inputlessUnits = 0;
 }
 
 namespace {

@@ -67,8 +67,12 @@ inline void give_back_work(World& world, void* piece, size_t size) {
 }
 
 void openWork(World& world);
+void release_work_chunks(World& world, const WorkChunk* kept);
 // Gives back all work memory taken since the mark.
-void release_work(World& world, const WorkMark& mark);
+inline void release_work(World& world, const WorkMark& mark) {
+    if (world.work.mark.chunk != mark.chunk) release_work_chunks(world, mark.chunk);
+    world.work.mark.next = mark.next;
+}
 
 // A piece that can leave its list alone. Not cleared.
 void* take_listed_piece(World& world, LoosePiece*& newest, size_t size);
@@ -82,7 +86,9 @@ inline void release_loose_piece(World& world, void* piece) {
     release_listed_piece(world, world.loosePieces, piece);
 }
 // Gives back the pieces taken since `newest` was the newest one.
-void release_loose_pieces(World& world, const LoosePiece* newest);
+inline void release_loose_pieces(World& world, const LoosePiece* newest) {
+    while (world.loosePieces != newest) release_loose_piece(world, world.loosePieces + 1);
+}
 
 template <class T, class... Arguments>
 T* new_work(World& world, Arguments&&... arguments) {
