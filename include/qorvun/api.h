@@ -1,7 +1,7 @@
 /* What an application calls: start a world, encode, decode, release, and the settings that go with that.
  *
  * Unless a comment says otherwise, a function that returns an int gives ZEQ_SUCCESS or another ReturnCode,
- * and ZEQ_BAD_ARGUMENT for a NULL world. */
+ * and ZEQ_BAD_ARGUMENT for a NULL world. A getter gives the setting, which means nothing without a world. */
 #ifndef QORVUN_API_H
 #define QORVUN_API_H
 
@@ -15,10 +15,11 @@ extern "C" {
 
 /* ---- the world --------------------------------------------------------------------------------
  * A world holds the settings and the results of calls. The application owns its record, which may be static
- * or lie on the stack. The library takes no locks: each thread needs a world of its own. */
+ * or lie on the stack. No lock guards a world: each thread needs a world of its own. */
 
-/* Overwrites the record and links what the table's module was compiled for. The table must outlive the world.
- * ZEQ_NO_CONTROL_TABLE, ZEQ_INCOMPATIBLE_TABLE or ZEQ_OUT_OF_MEMORY leave nothing to be ended. */
+/* Overwrites the record, but for its `userPointer`, and links what the table's module was compiled for. The
+ * table must outlive the world. A failure, such as ZEQ_NO_CONTROL_TABLE, ZEQ_INCOMPATIBLE_TABLE or
+ * ZEQ_OUT_OF_MEMORY, leaves nothing to be ended. */
 ZEQ_API int zeqinit(ZeqGlobal *world, ControlTable *table);
 
 /* Values, encodings and memory pools that the application still holds stay valid, but can no longer be
@@ -35,34 +36,38 @@ ZEQ_API int zeqDupWorld(ZeqGlobal *source, ZeqGlobal *destination);
  * both calls are explained in qorvun/flags.h. When a call fails, zeqGetErrMsg tells why and where. */
 
 /* One of EncodingRules. Rules that the module wasn't compiled for give ZEQ_RULES_NOT_LINKED, and are in force
- * all the same. */
+ * all the same; ZEQ_UNKNOWN_RULES changes nothing. */
 ZEQ_API int zeqSetEncodingRules(ZeqGlobal *world, uint32_t rules);
 ZEQ_API uint32_t zeqGetEncodingRules(ZeqGlobal *world);
 
-/* Checks the value's constraints and encodes it; the value isn't written to.
+/* Checks the value's constraints, if the checker is linked, and encodes it; the value isn't written to.
  *
  * With `output->value` NULL the library allocates the encoding, which the caller releases with zeqFreeBuf. So
  * clear the record before it is used again. Otherwise `output` is the caller's buffer and its size, and
  * ZEQ_BUFFER_TOO_SMALL says that it wasn't enough. On return `output` is the encoding itself: with definite
  * lengths BER and DER leave it at the end of the buffer, unless FRONT_ALIGN is set. Texts don't end with NUL.
- * After a failure the length is 0 and nothing is allocated. */
+ * After a failure nothing is allocated, and the length is 0, unless the call was refused for its arguments or
+ * rules. Under OER an encoding may be empty, and then gets no memory. */
 ZEQ_API int zeqEncode(ZeqGlobal *world, int pdunum, void *value, DataBuffer *output);
 
 /* Decodes the encoding that `input` begins with, and checks the value's constraints.
  *
- * `*pdunum` names the type. Under BER, XER and E-XER it may be 0, and then receives the PDU that the
- * outermost tag or element stands for. With `*value` NULL the library allocates the value, which the caller
- * releases with zeqFreePDU. So clear the pointer before it is used again. Otherwise it is a buffer of the
- * size given to zeqSetDecodingLength, in which the whole value is built and which must not go to zeqFreePDU;
- * `*value` moves up to a multiple of 8. A value needs its input no longer, unless its type has
- * ZEQ_TYPE_REFERS_TO_INPUT.
+ * `*pdunum` names the type. It may be 0 when the table has one PDU only, and under BER, XER and E-XER when
+ * the table tells PDUs by their outermost tag or element; it then receives the number. With `*value` NULL the
+ * library allocates the value, which the caller releases with zeqFreePDU. So clear the pointer before it is
+ * used again. Otherwise it is a buffer of the size given to zeqSetDecodingLength, in which the whole value is
+ * built and which must not go to zeqFreePDU; `*value` moves up to a multiple of 8. A value needs its input no
+ * longer, unless a type in it has ZEQ_TYPE_REFERS_TO_INPUT. An absent component may point to its DEFAULT in
+ * the control table: don't write there.
  *
- * ZEQ_END_OF_INPUT: the message is cut off, and may be good once the rest has come. After any failure nothing
- * is allocated. */
+ * ZEQ_END_OF_INPUT: the message is cut off, and may be good once the rest has come; a text that breaks off
+ * may also be called malformed. After any failure nothing is allocated. */
 ZEQ_API int zeqDecode(ZeqGlobal *world, int *pdunum, DataBuffer *input, void **value);
 
 /* Releases a value and all that it points to. Each piece must have come from the world's memory functions, as
- * those of zeqDecode and zeqCpyValue do. ZEQ_OUT_OF_RANGE for a wrong PDU number. */
+ * those of zeqDecode and zeqCpyValue do. ZEQ_OUT_OF_RANGE for a wrong PDU number. Where types have
+ * ZEQ_TYPE_REFERS_TO_INPUT, the rules and decoding flags in force tell what lies in the input: they must be
+ * those under which the value was made. */
 ZEQ_API int zeqFreePDU(ZeqGlobal *world, int pdunum, void *value);
 
 /* Releases `output->value` of a call that allocated it; NULL is allowed. */
@@ -76,7 +81,7 @@ ZEQ_API char *zeqGetErrMsg(ZeqGlobal *world);
 ZEQ_API const char *zeqDescribeReturnCode(ZeqGlobal *world, int code);
 
 /* Each call replaces the whole word: to add a flag, OR it to what the getter returns. zeqSetFlags sets both
- * words, zeqGetFlags gives their union. */
+ * words, zeqGetFlags gives their union. A setter adds and drops what other flags imply. */
 ZEQ_API int zeqSetEncodingFlags(ZeqGlobal *world, uint64_t flags);
 ZEQ_API uint64_t zeqGetEncodingFlags(ZeqGlobal *world);
 ZEQ_API int zeqSetDecodingFlags(ZeqGlobal *world, uint64_t flags);
@@ -103,7 +108,8 @@ ZEQ_API uint64_t zeqDetermineEncodingLength(ZeqGlobal *world, int pdunum, void *
  * when its length is indefinite. */
 ZEQ_API uint64_t zeqDetermineMessageLength(ZeqGlobal *world, DataBuffer *input);
 
-/* Bits that fill up the last octet of the last PER encoding; 8 when the value took none. */
+/* Bits that fill up the last octet of what the last call encoded or decoded under PER; 8 when the value took
+ * none, and 0 under other rules. */
 ZEQ_API int zeqDetermineNumberOfPadBits(ZeqGlobal *world);
 ZEQ_API void zeqSetPaddingBits(ZeqGlobal *world, int count);
 
@@ -113,7 +119,8 @@ ZEQ_API int zeqSkipPadBytes(ZeqGlobal *world, DataBuffer *buffer, int pad);
 /* ---- limits on hostile input ------------------------------------------------------------------
  * Decoders recurse, so these limits protect the stack. 0 switches one off. */
 
-/* Levels of SET, SEQUENCE, CHOICE, SET OF and SEQUENCE OF, 64 at first: ZEQ_VALUES_TOO_DEEP. */
+/* Levels of SET, SEQUENCE, CHOICE, SET OF, SEQUENCE OF and contained values, 64 at first:
+ * ZEQ_VALUES_TOO_DEEP. */
 ZEQ_API int zeqSetSeqSetNestingLimit(ZeqGlobal *world, uint32_t limit);
 ZEQ_API uint32_t zeqGetSeqSetNestingLimit(ZeqGlobal *world);
 
@@ -121,7 +128,7 @@ ZEQ_API uint32_t zeqGetSeqSetNestingLimit(ZeqGlobal *world);
 ZEQ_API int zeqSetConstructedNestingLimit(ZeqGlobal *world, uint32_t limit);
 ZEQ_API uint32_t zeqGetConstructedNestingLimit(ZeqGlobal *world);
 
-/* To find a good limit: while this is on, the world notes the deepest level that it meets. */
+/* To find a good limit on values: while this is on, the world notes the deepest level that it decodes. */
 ZEQ_API int zeqSetCheckForMaxNesting(ZeqGlobal *world, int on);
 ZEQ_API int zeqGetCheckForMaxNesting(ZeqGlobal *world);
 ZEQ_API uint32_t zeqGetMaxNesting(ZeqGlobal *world);
@@ -132,7 +139,7 @@ ZEQ_API uint32_t zeqGetMaxNesting(ZeqGlobal *world);
 ZEQ_API int zeqSetJsonFlags(ZeqGlobal *world, uint64_t flags);
 ZEQ_API uint64_t zeqGetJsonFlags(ZeqGlobal *world);
 
-/* Blanks for each level, 2 at first and 256 at most. */
+/* Blanks for each level, 2 once JSON is linked and 256 at most; a negative size asks for the compact form. */
 ZEQ_API int zeqSetJsonIndentSize(ZeqGlobal *world, int size);
 ZEQ_API int zeqGetJsonIndentSize(ZeqGlobal *world);
 
@@ -165,10 +172,6 @@ ZEQ_API int zeqPrint(ZeqGlobal *world, const char *format, ...);
 /* ZEQ_DEBUG_...: what every encoding and decoding prints from now on. */
 ZEQ_API int zeqSetDebugFlags(ZeqGlobal *world, uint64_t flags);
 ZEQ_API uint64_t zeqGetDebugFlags(ZeqGlobal *world);
-
-/* Indents all lines of printed values. */
-ZEQ_API void zeqSetPrintIndent(ZeqGlobal *world, uint32_t indent);
-ZEQ_API uint32_t zeqGetPrintIndent(ZeqGlobal *world);
 
 /* A NULL stream keeps the one there is, a NULL hook removes it. Of the two hooks the one with a va_list wins;
  * the other gets eight numbers and eight doubles at most. */
@@ -219,7 +222,8 @@ ZEQ_API void *ZeqSafeWorkMalloc(ZeqGlobal *world, void *request);
  * While a pool is active it takes the place of the hooks. Values can then be released all at once, without
  * zeqFreePDU; one that is released alone must be so while its own pool is active. */
 
-/* The new pool is active at once; NULL without memory. It grows by blocks of at least this size. */
+/* The new pool is active at once; NULL without memory. It grows by blocks of at least this size, which come
+ * from the record's `mallocFn` and not from the hooks. */
 ZEQ_API MemoryHandle *zeqCreateMemoryHandle(ZeqGlobal *world, uint32_t minBlockSize);
 
 /* NULL brings the hooks back. */
@@ -269,7 +273,7 @@ ZEQ_API void *zeqGetInfoObject(ZeqGlobal *world, int set, void *key);
 
 /* Only this world sees the change. The object isn't copied: it must last until it is removed or the world
  * ends, and is removed by its address. ZEQ_SET_NOT_EXTENSIBLE, ZEQ_OBJECT_EXISTS (its key does),
- * ZEQ_OBJECT_NOT_FOUND. */
+ * ZEQ_OBJECT_NOT_FOUND. An added object stands first in the list. */
 ZEQ_API int zeqAddInfoObject(ZeqGlobal *world, int set, void *object);
 ZEQ_API int zeqRemoveInfoObject(ZeqGlobal *world, int set, void *object);
 
@@ -371,7 +375,7 @@ ZEQ_API int zeqSetTemporaryBuffer(ZeqGlobal *world, void *buffer);
 ZEQ_API int zeqSetUserStack(void *stack);
 ZEQ_API int zeqGetExtensionAddition(ZeqGlobal *world, void *value, int n, DataBuffer *output);
 
-/* These give 0 or NULL. */
+/* These give 0 or NULL; zeqGetByteOffset gives a field of the record that the library never sets. */
 ZEQ_API int zeqInitSync(void);
 ZEQ_API void zeqTermSync(void);
 ZEQ_API int zeqSetMinFileSize(ZeqGlobal *world, uint64_t size);
@@ -385,6 +389,8 @@ ZEQ_API void *zeqGetObj(ZeqGlobal *world, void *object);
 ZEQ_API void zeqFreeObjectStack(void);
 
 /* Kept, and used by nothing. */
+ZEQ_API void zeqSetPrintIndent(ZeqGlobal *world, uint32_t indent);
+ZEQ_API uint32_t zeqGetPrintIndent(ZeqGlobal *world);
 ZEQ_API int zeqSetFormatterBufferSize(ZeqGlobal *world, uint64_t size);
 ZEQ_API uint64_t zeqGetFormatterBufferSize(ZeqGlobal *world);
 

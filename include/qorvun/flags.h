@@ -27,7 +27,7 @@ enum EncodingRules {
  * encoding alone. */
 #define AUTOMATIC_ENCDEC 0x2000u
 #define DONT_FREE_ENCODED 0x40000u /* ... and a decoder keeps the encoding beside the value */
-/* The same for components whose decoding the module defers. */
+/* The same, under BER and XER, for components whose decoding the module defers. COMPRESS implies it. */
 #define IGNORE_DEFER_DECODING 0x400000u
 
 /* No constraint check. What would not fit its place is refused all the same. */
@@ -37,8 +37,8 @@ enum EncodingRules {
 /* An encoder takes an open type whose key is in no object of an extensible set. */
 #define ZEQ_AUTO_ENCODE_WITHOUT_CHECKING_CONSTRAINT 0x1000000u
 
-/* A decoder forgives faults of the sender that leave the value clear, such as needless leading octets. The
- * canonical rules and the strict flags switch this off. */
+/* A decoder forgives faults of the sender that leave the value clear, such as needless leading octets.
+ * DER, CER, canonical PER and the strict flags switch this off. */
 #define ZEQ_RELAXED 0x400u
 /* It refuses more than it does by default, such as padding bits that aren't 0. The older flag is the
  * milder. */
@@ -78,7 +78,8 @@ enum EncodingRules {
 #define DONT_DO_ENCODED 0x80000u
 #define DONT_DO_DECODED 0x100000u
 
-/* Of other memory managers. Under the first zeqFreePDU releases nothing; the second has no effect. */
+/* Of other memory managers. Under the first, a decoding flag, zeqFreePDU releases only the decoded values of
+ * open types; the second has no effect. */
 #define OBJECT_HANDLE 0x1000u
 #define SMART_POINTER 0x200000u
 

@@ -45,7 +45,8 @@ ZEQ_API void zeqInitPrintFunctions(ZeqGlobal *world, UserFunctionTable *table);
 /* The property settings of TIME types. */
 ZEQ_API void zeqLinkPropertySettingsConstraint(ZeqGlobal *world, const TimePropertyTable *table);
 
-/* The canonical rules need the comparer for DEFAULTs of structured types. The copier needs no link. */
+/* Rules that leave out DEFAULT values need the comparer for those of structured types. It is linked for the
+ * whole process. zeqCmpValue itself and the copier need no link. */
 ZEQ_API void zeqLinkCmpValue(ZeqGlobal *world);
 ZEQ_API void zeqLinkCpyValue(ZeqGlobal *world);
 
@@ -53,7 +54,8 @@ ZEQ_API void zeqLinkZlib(ZeqGlobal *world);
 
 /* ---- BER, DER and CER ------------------------------------------------------------------------- */
 
-/* DER and CER need the first one too. Without the last a REAL gives ZEQ_REAL_NOT_LINKED. */
+/* DER and CER need the first one too. Until some world has linked the last, a REAL gives
+ * ZEQ_REAL_NOT_LINKED. */
 ZEQ_API void zeqLinkBer(ZeqGlobal *world);
 ZEQ_API void zeqLinkDer(ZeqGlobal *world);
 ZEQ_API void zeqLinkCer(ZeqGlobal *world);

@@ -12,8 +12,8 @@ extern "C" {
 /* ---- values ----------------------------------------------------------------------------------- */
 
 /* What zeqPrintPDU prints, as a text that ends with NUL. A record without an address gets memory, or only the
- * length when that is 1 on entry. The caller's buffer keeps what fits of a longer text:
- * ZEQ_BUFFER_TOO_SMALL. */
+ * length when that is 1 on entry; the length counts the NUL. The caller's buffer keeps its length, and what
+ * fits of a longer text: ZEQ_BUFFER_TOO_SMALL. */
 ZEQ_API int zeqPrintPDUToBuffer(ZeqGlobal *world, int pdunum, void *value, DataBuffer *output);
 
 /* The room that this text needs, its NUL included; 0 when the value can't be printed. */
@@ -41,9 +41,9 @@ ZEQ_API int zeqConvertData(ZeqGlobal *world, DataBuffer *input, unsigned from, D
 /* ---- OCTET STRINGs that hold characters, digits, addresses or time stamps ---------------------
  * With `*octets` or `*text` NULL the result gets memory. Anything else is written to without a look at its
  * size, and needs the room stated. A NUL ends every text that is written. What can't be converted gives
- * ZEQ_BAD_INPUT. */
+ * ZEQ_BAD_INPUT. No characters or digits give no octets, and no memory. */
 
-/* `length` octets; `length` + 1 characters. */
+/* `length` octets; `length` + 1 characters, with '?' for each octet that can't be printed. */
 ZEQ_API int zeqConvertASCIIToOctet(ZeqGlobal *world, const char *text, unsigned length,
                                    unsigned char **octets, unsigned *octetsLength);
 ZEQ_API int zeqConvertOctetToASCII(ZeqGlobal *world, const unsigned char *octets, unsigned length,

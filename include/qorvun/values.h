@@ -22,9 +22,10 @@ ZEQ_API int zeqCmpValue(ZeqGlobal *world, int pdunum, void *a, void *b);
 /* The same for two OpenTypeValues. */
 ZEQ_API int zeqCmpOpenType(ZeqGlobal *world, void *a, void *b);
 
-/* Set `*destination` to NULL: it receives a copy that shares nothing with its source, for zeqFreePDU.
- * Anything else there is taken for a buffer of zeqGetDecodingLength octets, as by zeqDecode, unless that
- * length is 0. */
+/* Set `*destination` to NULL: it receives a copy for zeqFreePDU, which shares with its source only what a
+ * release leaves alone: octets in a decoder's input, and the DEFAULT of an absent extension addition.
+ * Anything else there is taken for a buffer, aligned to 8, of zeqGetDecodingLength octets, unless that length
+ * is 0. */
 ZEQ_API int zeqCpyValue(ZeqGlobal *world, int pdunum, void *source, void **destination);
 
 /* For generated code. Unlike the others it gives 1 for equal values. With `pointered`, values of a type that
@@ -94,8 +95,9 @@ ZEQ_API void zeqGetHugeIntBounds(ZeqGlobal *world, TypeRecord *type, uint32_t *l
 /* ---- OBJECT IDENTIFIER and RELATIVE-OID -------------------------------------------------------
  * Between contents octets and texts: DotVal is "1.2.840", AsnVal is "{ 1 2 840 }". A result record with an
  * address and a length is the caller's buffer (ZEQ_BUFFER_TOO_SMALL); any other gets memory for
- * zeqFreeMemory. The length of a text counts its NUL. ZEQ_BAD_INPUT: bad octets; ZEQ_LIMIT_EXCEEDED: a bad
- * text; ZEQ_OUT_OF_RANGE: a bad arc. */
+ * zeqFreeMemory, 2048 octets at most: a longer text is cut there, and must be released although the result is
+ * ZEQ_BUFFER_TOO_SMALL. The length of a text counts its NUL. ZEQ_BAD_INPUT: bad octets; ZEQ_LIMIT_EXCEEDED: a
+ * bad text; ZEQ_OUT_OF_RANGE: a bad arc. */
 
 ZEQ_API int zeqDotValToEncodedOid(ZeqGlobal *world, const char *text, EncodedOid *oid);
 ZEQ_API int zeqAsnValToEncodedOid(ZeqGlobal *world, const char *text, EncodedOid *oid);
@@ -127,7 +129,8 @@ ZEQ_API int zeqUTCTimeToShorts(ZeqGlobal *world, const char *text, uint16_t *yea
                                uint16_t *day, uint16_t *hour, uint16_t *minute, uint16_t *second,
                                int *difference);
 
-/* `output` has room for 21 + `precision` characters. */
+/* `output` has room for 21 + `precision` characters. Zeros at the end of the fraction are left out, and
+ * under BER so are seconds that are 0. */
 ZEQ_API int zeqIntsToGeneralizedTime(ZeqGlobal *world, uint32_t year, uint32_t month, uint32_t day,
                                      uint32_t hour, uint32_t minute, uint32_t second, uint32_t fraction,
                                      uint16_t precision, int difference, char *output);
@@ -154,7 +157,8 @@ ZEQ_API int zeqCalTimeToUTCTimeStruct(ZeqGlobal *world, time_t time, int minutes
 
 /* ---- TIME, DATE, TIME-OF-DAY, DATE-TIME and DURATION ------------------------------------------
  * ISO 8601 texts and their parts. Every fault, lack of memory too, is ZEQ_BAD_TIME. `count` is that of the
- * recurrences; unlimited ones are written for any count below 1. */
+ * recurrences; unlimited ones are read as -1, and written for any count below 1. Under the canonical rules
+ * and OER the writers give the canonical text. */
 
 enum TimeValueKind {
     ZEQ_TIME_POINT = 0,
