@@ -143,7 +143,7 @@ private:
 
     // How many units a value may hold; `always`: even when constraints aren't checked.
     uint64_t limit_of(const ValueSlot& slot, bool always = false) const {
-        return size_limit({slot.type, slot.place, !slot.ownMemory}, checking_ || always);
+        return slot.limit(checking_ || always);
     }
     void store_octets(const ValueSlot& slot, Octets octets) {
         if (refer_to_input(slot, octets.size(), octets)) return;

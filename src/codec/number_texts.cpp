@@ -67,7 +67,7 @@ void store_huge(World& world, const ValueSlot& slot, HugeInteger octets) {
 }
 
 void store_arcs(World& world, const ValueSlot& slot, std::span<const uint64_t> arcs, bool checking) {
-    const uint64_t limit = size_limit({slot.type, slot.place, !slot.ownMemory}, checking);
+    const uint64_t limit = slot.limit(checking);
     if (slot.type.family() == Family::Arcs) {
         if (arcs.size() > limit) fail(world, Row::SizeViolated, arcs.size());
         ArcSink sink(world, slot, arcs.size());

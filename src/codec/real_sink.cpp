@@ -42,8 +42,7 @@ void store_real_text(World& world, const ValueSlot& slot, std::string_view text)
         zeq_set_uint(world, value.place, slot.type->fieldWidth, 1);
         copy = new_text(world, value.data(), text.size());
     } else {
-        if (text.size() > size_limit({slot.type, slot.place, !slot.ownMemory}, false))
-            return report(world, Row::SizeViolated, text.size());
+        if (text.size() > slot.limit(false)) return report(world, Row::SizeViolated, text.size());
         copy = new_string(world, slot, text.size());
     }
     std::ranges::copy(text, copy);

@@ -26,6 +26,9 @@ struct ValueSlot {
 
     // The value as it lies there, once something has been stored.
     ValueRef value() const { return {type, ownMemory ? load<uint8_t*>(place) : place, !ownMemory}; }
+
+    // The size_limit() of the value that is going to be stored.
+    uint64_t limit(bool checking) const { return size_limit({type, place, !ownMemory}, checking); }
 };
 
 // The value's own place. Memory of its own is cleared and has `size` octets.

@@ -126,11 +126,12 @@ void ExerDecoder::decode_element(ExdFrame& frame) {
 }
 
 void ExerDecoder::decode_content(ExdFrame& frame, const ExdStand& stand) {
-    if (!keeps_element(frame)) [[likely]] {
+    // Where no element can stand, an encoding is written in digits.
+    if (!keeps_element(frame) || (reader.skip_white_space() == XmlItem::Text &&
+                                  is_fixed_open_type(frame.slot.type.kind()))) [[likely]] {
         frame.stand = stand;
         return _zeq_dex_Type(frame);
     }
-    reader.skip_white_space();
     if (!reader.at_element()) fail(world, Row::XmlStartTagExpected);
     decode_element(frame);
     read_on(stand);

@@ -139,7 +139,6 @@ private:
     void read_on_own_element() {
         const bool isByType = has(info_, ZEQ_EXER_USE_TYPE);
         stand_.ownsElement = frame_.stand.ownsElement;
-        stand_.typeAttributeIsKnown = isByType;
         stand_.refusesControls = !isByType;
         const unsigned named = read_type_attribute();
         const bool selectsNone = stand_.isOfUnknownType && extensible(type_.record()) &&
@@ -183,8 +182,9 @@ private:
             }
             stand_.isOfUnknownType = i == kNotListed;
             stand_.typeAttributeIsKnown = true;
-            // The name may be that of a member of the union.
-            if (i == kNotListed || !has(*plan_.children[i].info, ZEQ_EXER_USE_UNION))
+            // The name may be that of a member of a union: of this alternative, or of the default one's
+            // content.
+            if (i != kNotListed && !has(*plan_.children[i].info, ZEQ_EXER_USE_UNION))
                 reader_.consume(attribute);
             return i;
         }

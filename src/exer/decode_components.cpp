@@ -98,9 +98,9 @@ private:
 
     void store_list(GatheredList& list) {
         const unsigned i = list.component;
+        settle(i);
         if (list.head.count == 0 && optional_or_default(fields_[i])) return;
         list.zeqEndSofElements(decoder_, place_of(i));
-        settle(i);
         note_present(world_, value_, fields_[i]);
     }
 

@@ -28,9 +28,7 @@ public:
 
     void read() {
         const ExerTypeInfo& item = *item_.info;
-        const bool areWords =
-            has(*frame_.info, ZEQ_EXER_LIST) ||
-            (has(item, ZEQ_EXER_BARE_ITEM) && has_any(item, ZEQ_EXER_TEXT, ZEQ_EXER_USE_NUMBER));
+        const bool areWords = has(*frame_.info, ZEQ_EXER_LIST) || is_bare_text(item_.type, item);
         areWords ? read_words() : read_elements();
         if (has(item, ZEQ_EXER_MAY_BE_EMPTY)) add_empty_items();
         items_.finish();
@@ -39,8 +37,7 @@ public:
 private:
     // What an UNTAGGED list has no room for may belong to the next component.
     uint64_t limit() const {
-        const ValueSlot& slot = frame_.slot;
-        const uint64_t limit = size_limit({type_, slot.place, !slot.ownMemory}, decoder_.checking());
+        const uint64_t limit = frame_.slot.limit(decoder_.checking());
         const bool hasBound = type_->bound <= INT64_MAX && (type_->bound || bounded(type_.record()));
         return frame_.is_untagged() && hasBound ? std::min(limit, type_->bound) : limit;
     }
@@ -56,12 +53,16 @@ private:
     }
     void end_item() { frame_.number = -frame_.number; }
 
+    // Unless an instruction makes a text of it, an encoder writes the name of a value as an empty element.
     void read_words() {
-        stand_.isToken = true;
-        while (reader_.skip_white_space() == XmlItem::Text && begin_item()) {
+        const bool mayBeElements = is_identifier(item_.type) && !has_text_form(*item_.info);
+        for (;;) {
+            stand_.isToken = reader_.skip_white_space() == XmlItem::Text;
+            if (!(stand_.isToken || (mayBeElements && reader_.at_element())) || !begin_item()) return;
             decoder_.decode_content(child_, stand_);
             end_item();
-            if (reader_.item() != XmlItem::Text || !is_white_space(reader_.run()[0])) return;
+            if (stand_.isToken && reader_.item() == XmlItem::Text && !is_white_space(reader_.run()[0]))
+                return;
         }
     }
 
@@ -138,8 +139,7 @@ void GatheredList::zeqEndSofElements(ExerDecoder& decoder, uint8_t* place) {
     world.call.errorContext = &step_;
     const Frame list(world, &type_.record(), FrameKind::Elements);
     const ValueSlot slot = ValueSlot::in_parent(type_, place);
-    if (head.count > size_limit({type_, place, !slot.ownMemory}, decoder.checking()))
-        fail(world, Row::ElementCountViolated, head.count);
+    if (head.count > slot.limit(decoder.checking())) fail(world, Row::ElementCountViolated, head.count);
 
     Node* first = nullptr;
     while (Node* const node = head.newest)

@@ -183,8 +183,8 @@ void decode_huge_integer(ExdFrame& frame) {
 
 void decode_boolean(ExdFrame& frame) {
     ExerDecoder& decoder = frame.decoder;
-    const bool isText = has_names_as_text(frame);
-    if (!isText) decoder.reader.skip_white_space();
+    const bool isText = has_names_as_text(frame) || (decoder.reader.skip_white_space() == XmlItem::Text &&
+                                                     has(*frame.info, ZEQ_EXER_BOOLEAN_AS_DIGIT));
     if (!isText && !decoder.reader.at_element()) return refuse_value(frame);
     const std::string_view name = isText ? take_name_text(frame) : decoder.take_identifier(frame.stand);
 

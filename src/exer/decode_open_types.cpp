@@ -28,8 +28,9 @@ bool is_any(const ExdFrame& frame) {
     return frame.slot.type.family() == Family::Any;
 }
 
-void store_encoding(World& world, const ValueRef& openType, int pdunum, std::string_view encoding) {
-    store_decoded(world, openType, pdunum, nullptr);
+void store_encoding(World& world, const ValueRef& openType, std::string_view encoding) {
+    store_decoded(world, openType, is_fixed_open_type(openType.type.kind()) ? openType.type->first : 0,
+                  nullptr);
     if (encoding.empty()) return;
     auto* const octets = static_cast<uint8_t*>(decoded_room(world, encoding.size()));
     std::ranges::copy(encoding, octets);
@@ -46,7 +47,7 @@ void keep_encoding(ExdFrame& frame, const ValueRef& openType, std::string_view e
     const uint32_t refusesEmpty = OLD_STRICT_ENCODING_DECODING_RULES | (is_any(frame) ? 0 : AUTOMATIC_ENCDEC);
     if (encoding.empty() && world.mode.callFlags & refusesEmpty)
         fail(world, is_any(frame) ? Row::AnyEmpty : Row::OpenTypeEmpty);
-    is_any(frame) ? store_kept(frame, encoding) : store_encoding(world, openType, 0, encoding);
+    is_any(frame) ? store_kept(frame, encoding) : store_encoding(world, openType, encoding);
 }
 
 void decode_markup(ExdFrame& frame) {
@@ -65,8 +66,7 @@ void decode_markup(ExdFrame& frame) {
 // An encoder writes the encoding of an open type with fixed contents in place of its element.
 void keep_deferred(ExdFrame& frame) {
     World& world = frame.decoder.world;
-    store_encoding(world, new_value(world, frame.slot), frame.type->first,
-                   take_kept_element(frame.decoder, KeptAs::Encoding));
+    store_encoding(world, new_value(world, frame.slot), take_kept_element(frame.decoder, KeptAs::Encoding));
 }
 
 // Enters the element whose tag is the item, if its content begins with a word.
@@ -91,8 +91,7 @@ void decode_base64_open_type(ExdFrame& frame) {
     World& world = frame.decoder.world;
     const ValueRef value = begin_open_type(frame);
     const std::span<const uint8_t> octets = getBase64Array(frame);
-    if (is_fixed_open_type(frame.slot.type.kind()))
-        return store_encoding(world, value, frame.type->first, as_text(octets));
+    if (is_fixed_open_type(frame.slot.type.kind())) return store_encoding(world, value, as_text(octets));
     const int pdunum = is_any(frame) || octets.empty() ? 0 : open_type_pdu(world, value);
     if (!pdunum) return keep_encoding(frame, value, as_text(octets));
 
@@ -141,8 +140,7 @@ private:
     }
 
     uint64_t checked_size(uint64_t units, Row row) const {
-        if (units > size_limit({string_.type, string_.place, !string_.ownMemory}, decoder_.checking()))
-            fail(world_, row, units);
+        if (units > string_.limit(decoder_.checking())) fail(world_, row, units);
         return units;
     }
 

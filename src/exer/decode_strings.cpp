@@ -63,12 +63,13 @@ std::string_view gather_with_controls(ExdFrame& frame, std::string_view first, W
     return decoder.scratch.text();
 }
 
-std::string_view zeqDexCharString(ExdFrame& frame) {
+// Without `withControls` the text ends at any tag.
+inline std::string_view zeqDexCharString(ExdFrame& frame, bool withControls) {
     XmlReader& reader = frame.decoder.reader;
     if (frame.stand.isToken) return take_word(reader);
     const WsMode rule = white_space_rule(frame);
     std::string_view text = reader.take_text(rule);
-    if (reader.at_element() && zeqEXDTagToChar(frame)) [[unlikely]]
+    if (withControls && reader.at_element() && zeqEXDTagToChar(frame)) [[unlikely]]
         text = gather_with_controls(frame, text, rule);
     return rule == WsMode::Collapse ? without_outer_spaces(text) : text;
 }
@@ -121,7 +122,7 @@ bool needs_no_look(const ExdFrame& frame, std::string_view text) {
     const bool hasOwnCheck =
         holds_utf8(*frame.type) && (frame.type->universalTag != kUtf8String || bounded(*frame.type));
     return slot.type.traits().unit == 1 && !hasOwnCheck && text.size() <= kShort && is_ascii(text) &&
-           text.size() <= size_limit({slot.type, slot.place, !slot.ownMemory}, frame.decoder.checking());
+           text.size() <= slot.limit(frame.decoder.checking());
 }
 
 void decode_characters(ExdFrame& frame) {
@@ -129,7 +130,7 @@ void decode_characters(ExdFrame& frame) {
         const std::string_view word = take_word(frame.decoder.reader);
         return word.empty() ? refuse_value(frame) : store_text(frame, word);
     }
-    const std::string_view text = zeqDexCharString(frame);
+    const std::string_view text = zeqDexCharString(frame, true);
     if (!needs_no_look(frame, text)) return store_text(frame, text);
     copy_short(new_string(frame.decoder.world, frame.slot, text.size()), as_octets(text).data(), text.size());
 }
@@ -157,7 +158,7 @@ void dispatch_characters(ExdFrame& frame, ExdVariant plain, ExdVariant base64) {
 void store_octets(ExdFrame& frame, std::span<const uint8_t> octets) {
     World& world = frame.decoder.world;
     const ValueSlot& slot = frame.slot;
-    const uint64_t limit = size_limit({slot.type, slot.place, !slot.ownMemory}, frame.decoder.checking());
+    const uint64_t limit = slot.limit(frame.decoder.checking());
     const bool fits = slot.type.kind() == Kind::OctetsFixed ? octets.size() == limit : octets.size() <= limit;
     if (!fits && !extensible(*frame.type)) fail(world, Row::SizeViolated, octets.size());
     const size_t kept = std::min(octets.size(), limit);
@@ -198,10 +199,7 @@ std::string_view take_binary_digits(ExdFrame& frame) {
 }  // namespace
 
 std::string_view take_value_text(ExdFrame& frame) {
-    if (frame.stand.isToken) return take_word(frame.decoder.reader);
-    const WsMode rule = white_space_rule(frame);
-    const std::string_view text = frame.decoder.reader.take_text(rule);
-    return rule == WsMode::Collapse ? without_outer_spaces(text) : text;
+    return zeqDexCharString(frame, false);
 }
 
 void store_text(ExdFrame& frame, std::string_view text) {

@@ -45,6 +45,7 @@ struct ExdStand {
         stand.element = element;
         stand.embedded = embedded;
         stand.seesTypeAttribute = seesTypeAttribute;
+        stand.typeAttributeIsKnown = typeAttributeIsKnown;
         stand.isToken = isToken;
         stand.inAttribute = inAttribute;
         return stand;

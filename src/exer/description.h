@@ -75,6 +75,20 @@ const Details* details_of(const ExerTypeInfo& info) {
 
 // ---- names of values
 
+inline bool is_identifier(const TypeRef& type) {
+    return type.family() == Family::Boolean || type.family() == Family::Enumerated;
+}
+// Of such a type: whether a value is written as text. Else it is an empty element.
+inline bool has_text_form(const ExerTypeInfo& info) {
+    return has_any(info, ZEQ_EXER_TEXT, ZEQ_EXER_USE_NUMBER, ZEQ_EXER_MODIFIED_ENCODINGS,
+                   ZEQ_EXER_BOOLEAN_AS_DIGIT);
+}
+// Of an item that has no element of its own, and is none either: such items are words, as in a LIST.
+inline bool is_bare_text(const TypeRef& type, const ExerTypeInfo& info) {
+    return has(info, ZEQ_EXER_BARE_ITEM) &&
+           (is_identifier(type) ? has_text_form(info) : has_any(info, ZEQ_EXER_TEXT, ZEQ_EXER_USE_NUMBER));
+}
+
 // NULL when the value has no name. `width` is that of the stored number; a negative one is sign-extended.
 const char* _zeq_get_named_val(const ExerTypeInfo& info, uint64_t value, unsigned width = 8);
 

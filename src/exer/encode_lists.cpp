@@ -7,14 +7,6 @@ namespace qorvun {
 
 namespace {
 
-// Of an item that has no element of its own, and is none either.
-bool is_bare_text(const TypeRef& type, const ExerTypeInfo& info) {
-    const bool isNamed = type.family() == Family::Boolean || type.family() == Family::Enumerated;
-    return has(info, ZEQ_EXER_BARE_ITEM) &&
-           (has_any(info, ZEQ_EXER_TEXT, ZEQ_EXER_USE_NUMBER) ||
-            (isNamed && has_any(info, ZEQ_EXER_MODIFIED_ENCODINGS, ZEQ_EXER_BOOLEAN_AS_DIGIT)));
-}
-
 // How the items of one list are written.
 struct ItemLayout {
     Standing standing;

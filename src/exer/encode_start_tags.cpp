@@ -117,8 +117,13 @@ void ExerEncoder::write_type_attribute(const FieldRecord& alternative) {
     out_.write('"');
 }
 
-// A union that is the content of a SEQUENCE has no tag of its own for the attribute.
+// A union that is the content of a SEQUENCE has no tag of its own for the attribute. A tag has one at most,
+// and a USE-TYPE CHOICE that must name the SEQUENCE goes first.
 void ExerEncoder::write_type_attribute_of_content(const ExerValueFrame& frame) {
+    const ExerValueFrame* const outer = frame.outer;
+    if (outer && has(outer->info, ZEQ_EXER_USE_TYPE) && outer->number != alternative_at(outer->info, 0) + 1)
+        return;
+
     const std::span<const FieldRecord> fields = frame.value.type.fields();
     unsigned i = 0;
     while (i < fields.size() && !stands_in_content(frame.value, frame.info, i)) ++i;

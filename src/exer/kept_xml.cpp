@@ -136,8 +136,7 @@ void store_kept(ExdFrame& frame, std::string_view text) {
     const bool checking = frame.decoder.checking();
     const bool isWide = slot.type.traits().unit > 1;
     const uint64_t size = isWide ? count_utf8(world, as_octets(text)) : text.size();
-    if (size > size_limit({slot.type, slot.place, !slot.ownMemory}, checking))
-        fail(world, Row::SizeViolated, size);
+    if (size > slot.limit(checking)) fail(world, Row::SizeViolated, size);
     if (isWide) return store_text(frame, text);
     if (checking && slot.type.family() == Family::CharString)
         check_decoded_text(world, slot.type, as_octets(text));

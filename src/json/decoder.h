@@ -53,9 +53,7 @@ struct JsonDecoderState {
     // A value of another PDU, in memory of its own and in place of the frame's.
     void* _zeq_dj_decode_PDU(Frame& frame, int pdunum);
 
-    uint64_t limit_of(const ValueSlot& slot) const {
-        return size_limit({slot.type, slot.place, !slot.ownMemory}, checking);
-    }
+    uint64_t limit_of(const ValueSlot& slot) const { return slot.limit(checking); }
     bool is_strict() const { return world.mode.callFlags & OLD_STRICT_ENCODING_DECODING_RULES; }
 
     World& world;

@@ -38,8 +38,7 @@ uint64_t Decoder::bits_to_keep(const ValueSlot& slot, const StringView& bits) co
     const uint64_t least = isNamed && hasCount ? least_named_bits(type) : 0;
     const uint64_t significant = without_trailing_zeros(bits.octets(), bits.count);
     if (canonical_ && isNamed && hasCount && fixed_size(type) == kNone) {
-        if (bits.count < least || bits.count > size_limit({type, slot.place, !slot.ownMemory}, true))
-            fail(world_, Row::SizeViolated, bits.count);
+        if (bits.count < least || bits.count > slot.limit(true)) fail(world_, Row::SizeViolated, bits.count);
         if (bits.count > std::max(least, significant)) fail(world_, Row::ValueMisencoded);
     }
     const uint64_t limit = limit_of(slot);

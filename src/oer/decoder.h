@@ -120,9 +120,7 @@ private:
 
     // ---- strings, numbers, times
 
-    uint64_t limit_of(const ValueSlot& slot) const {
-        return size_limit({slot.type, slot.place, !slot.ownMemory}, checking_);
-    }
+    uint64_t limit_of(const ValueSlot& slot) const { return slot.limit(checking_); }
     void store_octets(const ValueSlot& slot, Octets octets) {
         std::ranges::copy(octets, new_string(world_, slot, octets.size()));
     }

@@ -104,8 +104,7 @@ bool XerDecoder::keeps_in_input(const TypeRef& type) {
 void XerDecoder::store_any(const ValueSlot& slot, std::string_view encoding) {
     if (!encoding.empty() && keeps_in_input(slot.type))
         return store_reference(world_, slot, encoding.size(), as_octets(encoding).data());
-    if (encoding.size() > size_limit({slot.type, slot.place, !slot.ownMemory}, checking_))
-        fail(world_, Row::SizeViolated, encoding.size());
+    if (encoding.size() > slot.limit(checking_)) fail(world_, Row::SizeViolated, encoding.size());
     std::ranges::copy(encoding, new_string(world_, slot, encoding.size()));
 }
 

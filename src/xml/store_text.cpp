@@ -29,7 +29,7 @@ std::optional<uint8_t> control_character(std::string_view name) {
 namespace {
 
 uint64_t limit_of(const ValueSlot& slot, bool checking) {
-    return size_limit({slot.type, slot.place, !slot.ownMemory}, checking);
+    return slot.limit(checking);
 }
 
 // How many of `count` units the value keeps.

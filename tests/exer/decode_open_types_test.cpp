@@ -86,6 +86,19 @@ TEST(ExerDecode, DeferredValuesKeepTheirElementAndTheirPdu) {
     }
 }
 
+TEST(ExerDecode, DeferredValuesWithoutAnElementAreDigits) {
+    const Type deferred = fixed_open_type(kNumber);
+    expect_documents({{as_attribute(deferred.base64()), "{x '020105'H}", R"(<R x="AgEF"/>)"},
+                      {as_attribute(deferred), "{x '020105'H}", R"(<R x="020105"/>)"}});
+
+    const Type record = as_attribute(deferred);
+    ExerWorld world({record, kNumber});
+    void* value = nullptr;
+    ASSERT_EQ(world.decode_to("<R x='05'/>", value), 0);
+    EXPECT_EQ(OpenTypeRef(component_of(world.ref(record, value), "x")).pdu_number(), 2);
+    world.release(record, value);
+}
+
 TEST(ExerDecode, ManyOpenTypesWaitInEveryFormOfList) {
     std::string document, value;
     for (int i = 0; i < 130; ++i) {

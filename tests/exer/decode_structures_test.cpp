@@ -173,6 +173,7 @@ TEST(ExerDecode, TypeAttributes) {
     const Type variants =
         choice("V", {{"base", base}, {"n", integer().in_namespace("urn:t", "t")}, {"u", member}}).use_type();
     const Type open = variants.extensible().exer_flags(0, ZEQ_EXER_UNKNOWN_TYPE_SELECTS_NONE);
+    const Type extended = choice("V", {{"base", sequence("", {{"c", member.untagged()}})}}).use_type();
     const auto typed = [](const std::string& type, const std::string& rest) {
         return "<V" + kXsi + " xsi:type=\"" + type + "\"" + rest + "</V>";
     };
@@ -187,6 +188,8 @@ TEST(ExerDecode, TypeAttributes) {
         {variants, typed("u", ">5<more/>"), "0325E"},
         {variants, typed("z:n", " xmlns:z='urn:t'>5<more/>"), "n : 5", kSkip},
         {open, derived, "NONE"},
+        {extended, typed("s", ">5"), R"(base : {c s : "5"})"},
+        {extended, typed("derived", ">5"), "base : {c i : 5}"},
         {member.named("V"), typed("i", ">5"), "0252S 'i'"},
         {sequence_of(member).list().named("V"), typed("s", ">5"), "{i : 5}"},
         {sequence("V", {{"a", member.attribute()}, {"c", member.untagged()}}), typed("s", " a='4'>5"),
@@ -207,6 +210,12 @@ TEST(ExerDecode, Items) {
         {list(integer()), "<L>1</L>", "0154E"},
         {list(null()), "<L><NULL/><NULL> </NULL></L>", "{NULL, NULL}"},
         {list(boolean()), "<L><true/> <false/></L>", "{TRUE, FALSE}"},
+        {list(boolean().modified().exer_flags(0, ZEQ_EXER_BARE_ITEM)), "<L>true 0</L>", "{TRUE, FALSE}"},
+        {list(boolean().exer_flags(0, ZEQ_EXER_BOOLEAN_AS_DIGIT)), "<L>1 0</L>", "{TRUE, FALSE}"},
+        {list(boolean().exer_flags(0, ZEQ_EXER_BOOLEAN_AS_DIGIT)).element_named("i"),
+         "<L><i>1</i><i> <false/></i></L>", "{TRUE, FALSE}"},
+        {list(boolean()).list(), "<L><true/> <false/>true</L>", "{TRUE, FALSE, TRUE}"},
+        {list(integer()).list(), "<L>1 2<i/></L>", "0154E"},
         {list(integer()).list(), "<L>\n1 2  3\n</L>", "{1, 2, 3}"},
         {list(integer()).list().size(1, 3), "<L>1 2 3 4 5</L>", "0077S 4"},
         {list(integer()).list().size(1, 3), "<L>1 2 3 4</L>", "{1, 2, 3, 4}", NOCONSTRAIN},
@@ -305,6 +314,8 @@ TEST(ExerDecode, Wildcards) {
         {taking({}), "<R xmlns:p='urn:p' p:k='2' k='1' l='&#65;'/>",
          R"({k 1, any {"urn:p k=""2""", "l=""&#65;"""}})"},
         {taking({}), "<R xmlns:p='urn:p' xmlns:q='urn:p' p:a='' q:a=''/>", "0218S 'q:a'"},
+        {sequence("R", {{"any", kTexts.any_attributes(), optional}, {"e", integer().name_as("any")}}),
+         "<R><any>1</any></R>", "{e 1}"},
         {taking({{""}, true}), "<R l=''/>", "0229S 'l'"},
         {taking({}, utf8(Store::Inline).size(0, 3).extensible()), "<R l='1'/>", "0063S 5"},
     });

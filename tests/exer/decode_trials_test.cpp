@@ -95,6 +95,22 @@ TEST(ExerTrials, LackOfRoomIsNoReasonToTryAnother) {
     expect_value(world, deep, "<R><a><x/></a></R>", "0185E");
 }
 
+TEST(ExerTrials, AMemoryFaultEndsThemWithItsMessage) {
+    const Type number = integer().named("N").default_for_empty("1");
+    for (const auto& [first, document] :
+         {std::pair(number, "<R><a/></R>"), {containing(number), "<R><a>3C4E2F3E</a></R>"}}) {  // <N/>
+        const Type candidate = first.name_as("a");
+        const Type type = choice("R", {{"f", candidate}, {"s", utf8().name_as("a")}});
+        ExerWorld world({type, number});
+        ExerTypeExtra broken{};
+        broken.emptyValue = reinterpret_cast<const void*>(64);
+        for (const Type& faulty : {number, candidate}) world.table().exer().info(faulty).extra = &broken;
+        world->decodingFlags |= TRAPPING;
+        expect_value(world, type, document, "0014S");
+        expect_value(world, type, "<R><a>t</a></R>", R"(s : "t")");
+    }
+}
+
 TEST(ExerTrials, AFailedAttemptLeavesNoTrace) {
     const Type number = integer().named("N");
     const auto objects =

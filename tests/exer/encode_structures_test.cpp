@@ -75,7 +75,11 @@ TEST(ExerEncode, TypeAttributes) {
     const auto nested = [&](const std::string& second) {
         return choice("V", {{"n", integer()}, {"u", either(second)}}).use_type();
     };
+    const Type simple = sequence("", {{"c", either("s"), optional}}).use_nil();
+    const Type derived = choice("V", {{"n", integer()}, {"d", simple}}).use_type();
     expect_documents({
+        {derived, R"(d : {c s : "a"})", "<V" + kXsi + R"( xsi:type="d">a</V>)"},
+        {derived.alternative_order({1, 0}), R"(d : {c s : "1"})", "<V" + kXsi + R"( xsi:type="s">1</V>)"},
         {variants, "n : 5", "<V>5</V>", true},
         {variants, "s : {a 1, x 2}", "<V" + kXsi + " a=\"1\" xsi:type=\"s\">\n  <x>2</x>\n</V>"},
         {variants, "s : {a 1}", "<V" + kXsi + R"( a="1" xsi:type="s"/>)"},
