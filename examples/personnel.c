@@ -200,10 +200,11 @@ static ExerRootInfo exerRoot = {
     .controlNamespaceIndex = ZEQ_EXER_NONE,
 };
 
-/* The encoding rules that the module was compiled for: a bit each for BER, ALIGNED and
- * UNALIGNED PER, DER, XER, CXER, CER, E-XER, OER and JSON. */
-static const uint8_t builtFor[] = {1 << 0 | 1 << 1 | 1 << 2 | 1 << 3 | 1 << 4 | 1 << 5 | 1 << 7,
-                                   1 << (8 - 8) | 1 << (12 - 8) | 1 << (14 - 8)};
+/* The encoding rules that the module was compiled for. */
+static const uint32_t builtFor = ZEQ_BUILT_FOR_BER | ZEQ_BUILT_FOR_DER | ZEQ_BUILT_FOR_CER |
+                                 ZEQ_BUILT_FOR_PER_ALIGNED | ZEQ_BUILT_FOR_PER_UNALIGNED | ZEQ_BUILT_FOR_OER |
+                                 ZEQ_BUILT_FOR_XER | ZEQ_BUILT_FOR_CXER | ZEQ_BUILT_FOR_EXER |
+                                 ZEQ_BUILT_FOR_JSON;
 
 /* The kinds that the module uses, for the rules that take a handler for each. */
 static const uint32_t kinds[] = {ZEQ_KIND_SET, ZEQ_KIND_SEQUENCE, ZEQ_KIND_SEQUENCE_OF_POINTER,
@@ -234,7 +235,7 @@ static ExerEncodeHandler *const encoderVariants[] = {_zeq_eex_normal_int, _zeq_e
 
 /* zeqinit calls this once. */
 static void link_library(ZeqGlobal *world) {
-    zeqPrivateSetMoreFlags(world, 8 * sizeof builtFor - 1, builtFor);
+    zeqPrivateSetMoreFlags(world, 8 * sizeof builtFor - 1, (const uint8_t *)&builtFor);
     zeqLinkBer(world);
     zeqLinkDer(world);
     zeqLinkCer(world);

@@ -1,11 +1,8 @@
 // What a decoder accepts can be encoded again, and comes back as the same value.
 //
-// An input begins with a header, which chooses rules, type and flags; behind it stands the encoding. Whatever
-// happens to that, nothing stays allocated. A new rule needs a line in kRules and its link functions.
-#include <gtest/gtest.h>
-
+// The header of an input chooses rules, type and flags. A new rule needs a line in kRules and its link
+// functions.
 #include <algorithm>
-#include <filesystem>
 #include <fstream>
 
 #include "constraints/checker.h"
@@ -21,6 +18,7 @@
 #include "support/per_link.h"
 #include "support/test_world.h"
 #include "support/xer_link.h"
+#include "target.h"
 
 namespace qorvun::fuzz {
 namespace {
@@ -73,12 +71,6 @@ uint32_t flags_of(const Header& header) {
     for (size_t i = 0; i < std::size(kFlags); ++i)
         if (header.flags >> i & 1) flags |= kFlags[i];
     return flags;
-}
-
-// Printed lines are made, so that a bad argument shows, and forgotten.
-int print_nowhere(ZeqGlobal*, const char* format, va_list arguments) {
-    char line[1000];
-    return vsnprintf(line, sizeof line, format, arguments);
 }
 
 // Worlds with the types of all samples. They live as long as the program.
@@ -208,7 +200,8 @@ private:
     // Nothing for a value that only decoders accept.
     DataBuffer encode(void* value) {
         constexpr Row kFromLaterVersions[] = {Row::SelectorOutOfRange, Row::MandatoryExtensionAbsent};
-        constexpr Row kWithoutContents[] = {Row::OpenTypeEmpty, Row::AnyEmpty, Row::DeferredWithoutLength};
+        constexpr Row kWithoutContents[] = {Row::OpenTypeEmpty, Row::AnyEmpty, Row::DeferredWithoutLength,
+                                            Row::TypeConstraintViolated};
         DataBuffer encoding{};
         if (zeqEncode(world_, pdu_, value, &encoding) == 0) return encoding;
         // PER takes the fields of a TIME as they come, such as the hour 31.
@@ -274,6 +267,12 @@ private:
     int pdu_;
 };
 
+}  // namespace
+
+void try_input(Input input) {
+    if (const auto header = take_header<Header>(input)) Trial(*header).run(input);
+}
+
 // The samples under every rule; their headers run through the flags.
 void write_seeds(const std::filesystem::path& folder) {
     uint16_t number = 0;
@@ -304,35 +303,4 @@ void write_seeds(const std::filesystem::path& folder) {
     }
 }
 
-}  // namespace
 }  // namespace qorvun::fuzz
-
-using namespace qorvun::fuzz;
-using qorvun::test::CountingMemory;
-
-// `fuzz_codecs --write-seeds FOLDER` does only that.
-extern "C" int LLVMFuzzerInitialize(int* count, char*** arguments) {
-    testing::FLAGS_gtest_break_on_failure = true;  // of what the test support checks
-    if (*count == 3 && std::string_view((*arguments)[1]) == "--write-seeds") {
-        write_seeds((*arguments)[2]);
-        exit(0);
-    }
-    return 0;
-}
-
-extern "C" int LLVMFuzzerTestOneInput(const uint8_t* octets, size_t size) {
-    Header header;
-    if (size <= sizeof header) return 0;
-    memcpy(&header, octets, sizeof header);
-    const auto leaves_memory = [&] {
-        const uint64_t live = CountingMemory::live();
-        Trial(header).run({octets + sizeof header, size - sizeof header});
-        return CountingMemory::live() != live;
-    };
-    // A world keeps what it has found out about a type, but only once.
-    if (leaves_memory() && leaves_memory()) {
-        fprintf(stderr, "Not released:%s\n", CountingMemory::describe_live().c_str());
-        abort();
-    }
-    return 0;
-}

@@ -2,13 +2,11 @@
 // of that value is read again.
 //
 // An input begins with a header, which chooses type and flags. Whatever happens, nothing stays allocated.
-#include <gtest/gtest.h>
-
-#include <filesystem>
 #include <fstream>
 
 #include "qorvun.h"
 #include "support/test_world.h"
+#include "target.h"
 
 namespace qorvun::fuzz {
 namespace {
@@ -171,6 +169,13 @@ void run(const Header& header, DataBuffer document) {
     }
 }
 
+}  // namespace
+
+void try_input(Input input) {
+    if (const auto header = take_header<Header>(input))
+        run(*header, {input.size(), const_cast<uint8_t*>(input.data())});
+}
+
 void write_seeds(const std::filesystem::path& folder) {
     TestWorld& world = world_for(Lookups::Sorted);
     for (size_t i = 0; i < 2 * samples().size(); ++i) {
@@ -185,30 +190,4 @@ void write_seeds(const std::filesystem::path& folder) {
     }
 }
 
-}  // namespace
 }  // namespace qorvun::fuzz
-
-using namespace qorvun::fuzz;
-using qorvun::test::CountingMemory;
-
-// `fuzz_exer --write-seeds FOLDER` does only that.
-extern "C" int LLVMFuzzerInitialize(int* count, char*** arguments) {
-    testing::FLAGS_gtest_break_on_failure = true;  // of what the test support checks
-    if (*count == 3 && std::string_view((*arguments)[1]) == "--write-seeds") {
-        write_seeds((*arguments)[2]);
-        exit(0);
-    }
-    return 0;
-}
-
-extern "C" int LLVMFuzzerTestOneInput(const uint8_t* octets, size_t size) {
-    if (size <= sizeof(Header)) return 0;
-    const auto leaves_memory = [&] {
-        const uint64_t live = CountingMemory::live();
-        run({octets[0], octets[1]}, {size - sizeof(Header), const_cast<uint8_t*>(octets) + sizeof(Header)});
-        return CountingMemory::live() != live;
-    };
-    // A world keeps what it has found out about a type, but only once.
-    if (leaves_memory() && leaves_memory()) fail("Not released:" + CountingMemory::describe_live());
-    return 0;
-}

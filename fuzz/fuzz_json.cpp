@@ -2,15 +2,13 @@
 // encoder writes passes the strict grammar, is accepted again, and then stays the same text.
 //
 // An input begins with a header; behind it stands the text.
-#include <gtest/gtest.h>
-
-#include <filesystem>
 #include <fstream>
 #include <optional>
 
 #include "qorvun/link.h"
 #include "samples.h"
 #include "support/json_codec.h"
+#include "target.h"
 
 namespace qorvun::fuzz {
 namespace {
@@ -60,11 +58,6 @@ const std::vector<Sample>& json_samples() {
         return list;
     }();
     return all;
-}
-
-int print_nowhere(ZeqGlobal*, const char* format, va_list arguments) {
-    char line[1000];
-    return vsnprintf(line, sizeof line, format, arguments);
 }
 
 TestWorld* start_world(unsigned number) {
@@ -139,6 +132,13 @@ void run(const Header& header, std::string_view text) {
     free_ext_errMsg(world.core());
 }
 
+}  // namespace
+
+void try_input(Input input) {
+    if (const auto header = take_header<Header>(input))
+        run(*header, {reinterpret_cast<const char*>(input.data()), input.size()});
+}
+
 // The samples that hold encodings of another rule give none.
 void write_seeds(const std::filesystem::path& folder) {
     unsigned number = 0;
@@ -157,35 +157,4 @@ void write_seeds(const std::filesystem::path& folder) {
         }
 }
 
-}  // namespace
 }  // namespace qorvun::fuzz
-
-using namespace qorvun::fuzz;
-using qorvun::test::CountingMemory;
-
-// `fuzz_json --write-seeds FOLDER` does only that.
-extern "C" int LLVMFuzzerInitialize(int* count, char*** arguments) {
-    testing::FLAGS_gtest_break_on_failure = true;  // of what the test support checks
-    if (*count == 3 && std::string_view((*arguments)[1]) == "--write-seeds") {
-        write_seeds((*arguments)[2]);
-        exit(0);
-    }
-    return 0;
-}
-
-extern "C" int LLVMFuzzerTestOneInput(const uint8_t* octets, size_t size) {
-    Header header;
-    if (size <= sizeof header) return 0;
-    memcpy(&header, octets, sizeof header);
-    const auto leaves_memory = [&] {
-        const uint64_t live = CountingMemory::live();
-        run(header, {reinterpret_cast<const char*>(octets) + sizeof header, size - sizeof header});
-        return CountingMemory::live() != live;
-    };
-    // A world keeps what it has found out about a type, but only once.
-    if (leaves_memory() && leaves_memory()) {
-        fprintf(stderr, "Not released:%s\n", CountingMemory::describe_live().c_str());
-        abort();
-    }
-    return 0;
-}

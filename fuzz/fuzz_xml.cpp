@@ -2,13 +2,11 @@
 // an element whether it reads, skips or copies it, and the same items again after every rewind.
 //
 // An input begins with a header; behind it stands the document. Nothing stays allocated.
-#include <gtest/gtest.h>
-
-#include <filesystem>
 #include <fstream>
 
 #include "core/call.h"
 #include "support/test_world.h"
+#include "target.h"
 #include "xml/reader.h"
 #include "xml/sax_recorder.h"
 
@@ -159,6 +157,19 @@ private:
     const unsigned trialDepths_;
 };
 
+}  // namespace
+
+void try_input(Input input) {
+    const auto header = take_header<Header>(input);
+    if (!header) return;
+    const std::string_view document(reinterpret_cast<const char*>(input.data()), input.size());
+    compare_parses(*header, document);
+    run_call(the_world().core(), {.operation = ZEQ_DECODING}, [&](World& world) {
+        Walk(world, document, header->choices).run();
+        return 0;
+    });
+}
+
 void write_seeds(const std::filesystem::path& folder) {
     int number = 0;
     for (const std::string_view document : kSeeds) {
@@ -168,35 +179,4 @@ void write_seeds(const std::filesystem::path& folder) {
     }
 }
 
-}  // namespace
 }  // namespace qorvun::fuzz
-
-using namespace qorvun;
-using namespace qorvun::fuzz;
-
-// `fuzz_xml --write-seeds FOLDER` does only that.
-extern "C" int LLVMFuzzerInitialize(int* count, char*** arguments) {
-    testing::FLAGS_gtest_break_on_failure = true;  // of what the test support checks
-    if (*count == 3 && std::string_view((*arguments)[1]) == "--write-seeds") {
-        write_seeds((*arguments)[2]);
-        exit(0);
-    }
-    return 0;
-}
-
-extern "C" int LLVMFuzzerTestOneInput(const uint8_t* octets, size_t size) {
-    Header header;
-    if (size <= sizeof header) return 0;
-    memcpy(&header, octets, sizeof header);
-    const std::string_view document(reinterpret_cast<const char*>(octets) + sizeof header,
-                                    size - sizeof header);
-    World& world = the_world().core();
-    const uint64_t live = test::CountingMemory::live();
-    compare_parses(header, document);
-    run_call(world, {.operation = ZEQ_DECODING}, [&](World&) {
-        Walk(world, document, header.choices).run();
-        return 0;
-    });
-    require(test::CountingMemory::live() == live, "Not released:", test::CountingMemory::describe_live());
-    return 0;
-}
