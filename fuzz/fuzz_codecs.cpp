@@ -207,6 +207,8 @@ private:
         // PER takes the fields of a TIME as they come, such as the hour 31.
         if (is_per(rule_.rules) && holds_times(type())) return {};
         const Row row = world_.core().lastErrorRow;
+        // XER reads an empty-element tag as a time whose fields are all 0.
+        if ((rule_.rules == ZEQ_XER || rule_.rules == ZEQ_CXER) && row == Row::MonthOutOfRange) return {};
         // The JSON decoder keeps texts, wide characters and TIME values without a look at them.
         constexpr Row kUncheckedInJson[] = {Row::JsonInvalidEncoding, Row::JsonBadUnicode,
                                             Row::TimeOutOfRange};
