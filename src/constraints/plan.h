@@ -99,6 +99,7 @@ struct Plan {
 
     Inside inside = Unplanned;
     bool opensScope = false;
+    bool isFlat = false;  // a SET or SEQUENCE that needs nothing but the tests of its steps
     TypeRef type;
     Test own;                        // of the type's own constraints and the checks of its kind
     const Lookup* lookup = nullptr;  // in its place
@@ -106,6 +107,7 @@ struct Plan {
     std::span<const Step> steps;
 
     Test test_of_whole() const { return inside == Nothing && !opensScope ? own : Test{}; }
+    bool passes_flat(const uint8_t* place) const;
 };
 
 // The plans of one manner.
@@ -222,6 +224,13 @@ inline bool must_be_enumerator(const TypeRef& type, bool strict) {
         }
     }
     __builtin_unreachable();
+}
+
+[[gnu::always_inline]] inline bool Plan::passes_flat(const uint8_t* place) const {
+    if (own.follows && !(place = load<const uint8_t*>(place))) return false;
+    for (const Step& step : steps)
+        if (step.is_present(place) && !step.test.passes(place + step.offset)) return false;
+    return true;
 }
 
 }  // namespace qorvun

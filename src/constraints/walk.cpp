@@ -47,6 +47,7 @@ void Checker::check_pdu(int64_t pdunum, void* value) {
 
 // Inline, so that each loop has its own branches to be foreseen and a look-up pays for no frame.
 [[gnu::always_inline]] inline void Checker::visit(const Plan& plan, uint8_t* place, bool inParent) {
+    if (plan.isFlat && plan.passes_flat(place)) return;
     if (plan.inside == Plan::Unplanned) [[unlikely]]
         plans_.of(plan.type);
     if (plan.lookup && look_up(plan, place, inParent)) return;
