@@ -175,9 +175,10 @@ inline BerEncoder::BerEncoder(World& world, Output& out, bool indefinite)
       canonical_(der_ || cer_),
       checking_(!(world.mode.callFlags & NOCONSTRAIN)),
       plain_(!indefinite && !world.mode.tracing),
-      digests_(world, !plain_ ? DigestManner::Nothing
-                      : der_  ? DigestManner::Sorting
-                              : DigestManner::AsStored) {}
+      digests_(world, world.mode.tracing ? DigestManner::Nothing
+                      : indefinite       ? DigestManner::Primitives
+                      : der_             ? DigestManner::Sorting
+                                         : DigestManner::AsStored) {}
 
 inline uint8_t* BerEncoder::encode_whole(const ValueRef& value, uint8_t* at) {
     const unsigned type = value.type.index();

@@ -119,9 +119,10 @@ TypeDigest digest_of(const TypeRef& type, bool sorts) {
 }  // namespace
 
 void TypeDigests::work_out(const Schema& schema, unsigned type) {
-    digests_[type] = manner_ == DigestManner::Nothing
-                         ? TypeDigest{.form = Form::Other}
-                         : digest_of(schema.type(type), manner_ == DigestManner::Sorting);
+    const TypeDigest digest = digest_of(schema.type(type), manner_ == DigestManner::Sorting);
+    const bool isPrimitive = digest.form >= Form::Integer && !digest.outerIdentifier;
+    const bool isUsual = manner_ == DigestManner::Primitives ? isPrimitive : manner_ != DigestManner::Nothing;
+    digests_[type] = isUsual ? digest : TypeDigest{.form = Form::Other};
 }
 
 }  // namespace qorvun

@@ -37,8 +37,9 @@ constexpr uint8_t kUsualLength = 100;
 // What a call takes for usual; each manner has digests of its own, so that no value has to ask.
 enum class DigestManner : uint8_t {
     AsStored,
-    Sorting,  // DER
-    Nothing,  // with trace lines, or indefinite lengths to be written
+    Sorting,     // DER
+    Primitives,  // where constructed levels get indefinite lengths
+    Nothing,     // with trace lines
 };
 
 class TypeDigests {
