@@ -223,7 +223,7 @@ inline bool must_be_enumerator(const TypeRef& type, bool strict) {
             return holds(count);
         }
     }
-    __builtin_unreachable();
+    return false;
 }
 
 [[gnu::always_inline]] inline bool Plan::passes_flat(const uint8_t* place) const {

@@ -87,7 +87,7 @@ inline Bit Decoder::decode_form(Form form, const Plan& plan, uint8_t* place, Bit
         case Form::Elements:
             return decode_elements(plan, place, at);
     }
-    __builtin_unreachable();
+    __builtin_trap();
 }
 
 Bit Decoder::decode_value(const Plan& plan, uint8_t* place, Bit at) {

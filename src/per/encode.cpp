@@ -80,7 +80,7 @@ inline Bit Encoder::encode_form(Form form, const Plan& plan, uint8_t* place, Bit
         case Form::Elements:
             return encode_elements(plan, place, at);
     }
-    __builtin_unreachable();
+    __builtin_trap();
 }
 
 Bit Encoder::encode_value(const Plan& plan, uint8_t* place, Bit at) {
