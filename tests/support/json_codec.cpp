@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <map>
+#include <utility>
 
 #include "model/names.h"
 
@@ -199,6 +200,7 @@ JsonTable& JsonTable::instruct_all(Family family, uint16_t flags) {
 }
 
 JsonTable& JsonTable::rename(const Type& type, std::string name) {
+    hasNewNames_ = true;
     info_of(type).name = keep(std::move(name));
     return instruct(type, ZEQ_JSON_NAME);
 }
@@ -295,7 +297,9 @@ uint16_t JsonTable::add_hash(size_t first, size_t count) {
 }
 
 JsonTable& JsonTable::link() {
-    for (unsigned i = 0; method_ != kNoSearch && i < types_.size(); ++i) {
+    // Only when names have changed: the table's indexes have 16 bits, and earlier searches stay in it.
+    const bool searches = std::exchange(hasNewNames_, false) && method_ != kNoSearch;
+    for (unsigned i = 0; searches && i < types_.size(); ++i) {
         const TypeRef type = world_.core().type(i);
         const bool hasMembers = type.family() == Family::Components || type.family() == Family::Choice;
         if (!hasMembers || types_[i].flags & ZEQ_JSON_UNWRAPPED) continue;

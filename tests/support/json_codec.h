@@ -54,6 +54,7 @@ private:
 
     TestWorld& world_;
     int method_;
+    bool hasNewNames_ = true;
     JsonInfoTable table_{};
     std::deque<std::string> kept_;
     std::vector<const char*> texts_;
