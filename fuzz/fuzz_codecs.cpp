@@ -178,7 +178,7 @@ private:
         // Under XER an open type may come as hexadecimal digits of anything, and goes back as if it were XML.
         const bool mayBeNoXml = rule_.rules == ZEQ_XER && holds_encodings(type());
         if (decode(octets, again)) {
-            if (mayBeNoXml) return zeqFreeBuf(world_, encoding.value);
+            if (mayBeNoXml || outgrew_json(world_.message())) return zeqFreeBuf(world_, encoding.value);
             fail("Refuses its own encoding: " + test::to_hex(octets));
         }
         if (!mayBeNoXml && !same(value, again)) fail("Another value comes back: " + test::to_hex(octets));

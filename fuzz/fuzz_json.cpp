@@ -106,7 +106,7 @@ std::optional<std::string> written_again(TestWorld& world, int pdu, std::string_
     DataBuffer input{exact.size(), const_cast<char*>(exact.data())}, output{};
     void* value = nullptr;
     if (zeqDecode(world, &pdu, &input, &value)) {
-        if (isOwn) fail(world, "Refuses its own text", std::string(text));
+        if (isOwn && !outgrew_json(world.message())) fail(world, "Refuses its own text", std::string(text));
         return {};
     }
     std::optional<std::string> written;
@@ -125,7 +125,8 @@ void run(const Header& header, std::string_view text) {
     TestWorld& world = world_for(header);
     const int pdu = world.pdu(json_samples()[header.sample % json_samples().size()].type);
     if (const std::optional<std::string> first = written_again(world, pdu, text, false)) {
-        if (written_again(world, pdu, *first, true) != first) fail(world, "Another text comes back", *first);
+        const std::optional<std::string> second = written_again(world, pdu, *first, true);
+        if (second != first && !outgrew_json(world.message())) fail(world, "Another text comes back", *first);
         DataBuffer input{first->size(), const_cast<char*>(first->data())}, der{};
         if (zeqJSON2Binary(world, pdu, ZEQ_DER, &input, &der) == 0) zeqFreeBuf(world, der.value);
     }

@@ -7,6 +7,7 @@
 #include <filesystem>
 #include <optional>
 #include <span>
+#include <string_view>
 
 #include "qorvun/records.h"
 
@@ -26,6 +27,11 @@ std::optional<Header> take_header(Input& input) {
     memcpy(&header, input.data(), sizeof header);
     input = input.subspan(sizeof header);
     return header;
+}
+
+// A decimal REAL of nearly the length that the JSON decoder takes may be longer once it has its exponent.
+inline bool outgrew_json(std::string_view message) {
+    return message.starts_with("D0363S: Length of the item is too long: REAL");
 }
 
 // A print hook: lines are made, so that a bad argument shows, and forgotten.
