@@ -2,7 +2,6 @@
 #include "codec/compression.h"
 #include "codec/output.h"
 #include "core/call.h"
-#include "core/errors/return_codes.h"
 #include "core/trap.h"
 #include "qorvun/variables.h"
 
@@ -17,8 +16,8 @@ std::span<const uint8_t> octets_of(const DataBuffer& buffer) {
 int convert(ZeqGlobal* record, const DataBuffer* input, DataBuffer* output, int mode,
             RunningOperation operation) {
     World* world = world_of(record);
-    if (!world || !input || !output || mode < 0) return kBadArgument;
-    if (mode > 0 || zeqMemManagerID) return kNotSupported;
+    if (!world || !input || !output || mode < 0) return ZEQ_BAD_ARGUMENT;
+    if (mode > 0 || zeqMemManagerID) return ZEQ_NOT_SUPPORTED;
     const CallPlan plan{.operation = operation, .trap = services_trap(*world), .isService = true};
     return run_call(*world, plan, [&](World& w) -> int {
         const bool expands = operation == ZEQ_DECODING;
@@ -28,7 +27,7 @@ int convert(ZeqGlobal* record, const DataBuffer* input, DataBuffer* output, int 
         const auto result = expands ? expand_encoding(w, octets_of(*input)).octets
                                     : compress_encoding(w, octets_of(*input), *output);
         *output = hand_over(w, result, *output, true);
-        return kSuccess;
+        return ZEQ_SUCCESS;
     });
 }
 
@@ -44,21 +43,21 @@ int zeqUnCompress(ZeqGlobal* record, DataBuffer* input, DataBuffer* output, int 
 
 int zeqSkipCompressionPrefix(ZeqGlobal* record, DataBuffer* buffer, uint64_t* plainLength,
                              uint64_t* compressedLength) {
-    if (!record || !buffer || !buffer->value || !buffer->length) return kBadArgument;
+    if (!record || !buffer || !buffer->value || !buffer->length) return ZEQ_BAD_ARGUMENT;
     std::span<const uint8_t> rest = octets_of(*buffer);
     for (uint64_t* length : {plainLength, compressedLength}) {
         const auto prefix = zeqGetCompressedEncPfx(rest);
-        if (!prefix) return kBadInput;
+        if (!prefix) return ZEQ_BAD_INPUT;
         if (length) *length = prefix->value;
         rest = rest.subspan(prefix->size);
     }
     *buffer = {rest.size(), const_cast<uint8_t*>(rest.data())};
-    return kSuccess;
+    return ZEQ_SUCCESS;
 }
 
 int zeqSkipPadBytes(ZeqGlobal* record, DataBuffer* buffer, int pad) {
-    if (!record) return kBadArgument;
-    if (!buffer || !buffer->value) return kNullPointer;
+    if (!record) return ZEQ_BAD_ARGUMENT;
+    if (!buffer || !buffer->value) return ZEQ_NULL_POINTER;
     struct Skip {
         DataBuffer& buffer;
         uint8_t pad;
@@ -69,7 +68,7 @@ int zeqSkipPadBytes(ZeqGlobal* record, DataBuffer* buffer, int pad) {
         size_t count = 0;
         while (count < octets.size() && octets[count] == octet) ++count;
         from = {octets.size() - count, static_cast<uint8_t*>(from.value) + count};
-        return from.length ? kSuccess : kEndOfInput;
+        return from.length ? ZEQ_SUCCESS : ZEQ_END_OF_INPUT;
     };
     const World* world = world_of(record);
     return world && services_trap(*world) ? run_trapped(nullptr, body, &skip) : body(&skip);

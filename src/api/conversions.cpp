@@ -1,7 +1,6 @@
 // Between JSON or XML and the other rules: an encoding is decoded under its own rules and encoded under the
 // others.
 #include "api/stored_encodings.h"
-#include "core/errors/return_codes.h"
 #include "core/restore.h"
 #include "core/rules.h"
 #include "core/world.h"
@@ -11,12 +10,11 @@ using namespace qorvun;
 
 namespace {
 
-constexpr int kUnknownRules = 22;
 constexpr uint32_t kNoRules = ~uint32_t{0};
 
 int convertEncoding(ZeqGlobal* record, int pdunum, uint32_t from, DataBuffer* input, uint32_t to,
                     DataBuffer* output) {
-    if (!record) return kBadArgument;
+    if (!record) return ZEQ_BAD_ARGUMENT;
     const Restore rules(record->encodingRules);
     const Restore encodingFlags(record->encodingFlags);
     const Restore decodingFlags(record->decodingFlags);
@@ -53,15 +51,15 @@ int zeqBinary2JSON(ZeqGlobal* record, int pdunum, uint32_t rules, DataBuffer* in
 
 int zeqSetXMLEncodingRules(ZeqGlobal* record, uint32_t rules) {
     World* const world = world_of(record);
-    if (!world) return kBadArgument;
-    if (rules != ZEQ_XER && rules != ZEQ_CXER && rules != ZEQ_EXER) return kUnknownRules;
+    if (!world) return ZEQ_BAD_ARGUMENT;
+    if (rules != ZEQ_XER && rules != ZEQ_CXER && rules != ZEQ_EXER) return ZEQ_UNKNOWN_RULES;
     world->xmlConversionRules = rules;
-    return kSuccess;
+    return ZEQ_SUCCESS;
 }
 
 uint32_t zeqGetXMLEncodingRules(ZeqGlobal* record) {
     World* const world = world_of(record);
-    if (!world) return kBadArgument;
+    if (!world) return ZEQ_BAD_ARGUMENT;
     if (world->xmlConversionRules) return world->xmlConversionRules;
     constexpr std::pair<LinkedBit, uint32_t> kPreferred[] = {
         {LinkedBit::Exer, ZEQ_EXER}, {LinkedBit::Xer, ZEQ_XER}, {LinkedBit::Cxer, ZEQ_CXER}};
@@ -71,13 +69,13 @@ uint32_t zeqGetXMLEncodingRules(ZeqGlobal* record) {
 }
 
 int zeqXML2Binary(ZeqGlobal* record, int pdunum, uint32_t rules, DataBuffer* input, DataBuffer* output) {
-    if (!world_of(record)) return kBadArgument;
+    if (!world_of(record)) return ZEQ_BAD_ARGUMENT;
     const uint32_t xml = zeqGetXMLEncodingRules(record);
-    return xml == kNoRules ? kUnknownRules : convertEncoding(record, pdunum, xml, input, rules, output);
+    return xml == kNoRules ? ZEQ_UNKNOWN_RULES : convertEncoding(record, pdunum, xml, input, rules, output);
 }
 
 int zeqBinary2XML(ZeqGlobal* record, int pdunum, uint32_t rules, DataBuffer* input, DataBuffer* output) {
-    if (!world_of(record)) return kBadArgument;
+    if (!world_of(record)) return ZEQ_BAD_ARGUMENT;
     const uint32_t xml = zeqGetXMLEncodingRules(record);
-    return xml == kNoRules ? kUnknownRules : convertEncoding(record, pdunum, rules, input, xml, output);
+    return xml == kNoRules ? ZEQ_UNKNOWN_RULES : convertEncoding(record, pdunum, rules, input, xml, output);
 }

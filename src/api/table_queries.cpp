@@ -1,5 +1,4 @@
 // What an application can ask of its control table.
-#include "core/errors/return_codes.h"
 #include "core/world.h"
 #include "model/value.h"
 
@@ -20,5 +19,5 @@ NameRecord* zeqGetPDUName(ZeqGlobal* record, int type) {
 }
 
 int zeqGetExtensionAddition(ZeqGlobal*, void* value, int, DataBuffer* output) {
-    return value && output ? kNotSupported : kBadArgument;
+    return value && output ? ZEQ_NOT_SUPPORTED : ZEQ_BAD_ARGUMENT;
 }

@@ -70,9 +70,7 @@ ComponentSearch find_next_component(const World& world, const TypeRef& type, siz
     if (!extensible(type.record())) return {Found::Nothing, next};
 
     const size_t start = extension_start(type);
-    constexpr uint64_t kExtensionsAnywhere = 0x4000;  // compatibility flag
-    if (holder && next == fields.size() && next > start &&
-        !(world.record->compatibilityFlags & kExtensionsAnywhere))
+    if (holder && next == fields.size() && next > start && !is_set(world, kExtensionsAnywhere))
         return {Found::Nothing, next};  // the root goes on behind the extensions, and is complete
     if (start == kNone) {
         const bool isKnown = std::ranges::any_of(fields, [&](const FieldRecord& field) {

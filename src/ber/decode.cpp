@@ -21,11 +21,10 @@ BerDecoder::~BerDecoder() {
 
 // Without a number, or when the application prefers it, the tag tells which PDU it is.
 bool BerDecoder::tag_tells_pdu() const {
-    constexpr uint64_t kTagDecides = 0x01000000;  // compatibility flag
     const ControlTable& table = *world_.schema.table;
     if (table.tagLookup < 0 || world_.mode.nestedCall) return false;
     if (call_.pdunum <= 0) return call_.pdunum == 0;
-    return world_.record->compatibilityFlags & kTagDecides && !(table.flags & ZEQ_TABLE_PDU_BY_NUMBER);
+    return is_set(world_, kTagDecides) && !(table.flags & ZEQ_TABLE_PDU_BY_NUMBER);
 }
 
 TypeRef BerDecoder::find_type() {

@@ -78,7 +78,6 @@ void BerDecoder::decode_arcs(Target target, Octets contents) {
 
 void BerDecoder::decode_time(Target target, Octets contents) {
     const ValueSlot slot = slot_of(target);
-    constexpr uint64_t kAnyForm = 0x8000, kLocalTime = 0x20;  // compatibility flags
     const uint64_t compatibility = world_.record->compatibilityFlags;
     const bool isUtc = slot.type.kind() == Kind::UtcTime;
     const TimeType type = isUtc ? TimeType::Utc : TimeType::Generalized;
@@ -86,7 +85,7 @@ void BerDecoder::decode_time(Target target, Octets contents) {
 
     // X.690 11.7 and 11.8
     const bool misses = scanned.fields < 6 || (scanned.complete && !is_canonical(scanned));
-    if (world_.canonical_ber() && !(compatibility & kAnyForm) && misses)
+    if (world_.canonical_ber() && !(compatibility & kUncanonicalTimes) && misses)
         return report(world_, Row::TimeNotUtc);
     if (!scanned.complete || scanned.fields < (isUtc ? 5 : 3)) return report(world_, Row::ValueMisencoded);
     if (world_.canonical_ber() && !scanned.time.utc && !(compatibility & kLocalTime))

@@ -175,9 +175,8 @@ uint8_t* BerEncoder::encode_unsigned(const ValueRef& value, uint8_t* at) {
 }
 
 uint8_t* BerEncoder::encode_real(const ValueRef& value, uint8_t* at) {
-    constexpr uint64_t kStoredDecimalText = 0x400;  // compatibility flag
     if (!zeqBerEncRealFp) fail(world_, Row::RealNotLinked);
-    const bool rewrites = canonical_ && !(world_.record->compatibilityFlags & kStoredDecimalText);
+    const bool rewrites = canonical_ && !is_set(world_, kStoredDecimalText);
     uint8_t room[kLongestBinaryReal];
     const auto contents =
         real_contents(world_, value, rewrites ? DecimalText::Canonical : DecimalText::Stored, room);
@@ -196,8 +195,7 @@ uint8_t* BerEncoder::encode_arcs(const ValueRef& value, uint8_t* at) {
 }
 
 uint8_t* BerEncoder::encode_useful_time(const ValueRef& value, uint8_t* at) {
-    constexpr uint64_t kDropUtcSeconds = 0x4, kDropGeneralizedSeconds = 0x2;  // compatibility flags
-    const uint64_t older = value.type.kind() == Kind::UtcTime ? kDropUtcSeconds : kDropGeneralizedSeconds;
+    const uint64_t older = value.type.kind() == Kind::UtcTime ? kNoZeroSecondsUtc : kNoZeroSecondsGeneralized;
     const bool dropSeconds = !canonical_ || (der_ && world_.record->compatibilityFlags & older);
     char room[kLongestTime];
     const std::string_view text = useful_time_text(world_, value, {checking_, canonical_, dropSeconds}, room);

@@ -18,7 +18,6 @@ uint64_t check_characters(World& world, const TypeRef& type, std::span<const uin
 }  // namespace
 
 uint64_t count_utf8(World& world, std::span<const uint8_t> text) {
-    constexpr uint64_t kLenientUtf8 = 0x4000000;  // compatibility flag
     if (text.empty()) return 0;
     const ZeqGlobal& record = *world.record;
     const bool strict = is_canonical(record.encodingRules) || !(record.compatibilityFlags & kLenientUtf8);

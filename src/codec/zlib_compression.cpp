@@ -1,6 +1,5 @@
 // zlib as the world's compression and decompression functions.
 #include "codec/compression.h"
-#include "core/errors/return_codes.h"
 #include "core/world.h"
 #include "qorvun/link.h"
 
@@ -35,7 +34,7 @@ struct Direction {
 
 int convert(const Direction& direction, ZeqGlobal* record, void* output, uint64_t* outputLength,
             const void* input, uint64_t inputLength, const void* level) {
-    if (!record || !output || !input) return kBadArgument;
+    if (!record || !output || !input) return ZEQ_BAD_ARGUMENT;
     if (*outputLength > UINT32_MAX || inputLength > UINT32_MAX) return kNoRoom;
     z_stream stream{};
     stream.next_in = static_cast<Bytef*>(const_cast<void*>(input));

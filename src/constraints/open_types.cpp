@@ -12,8 +12,6 @@ namespace qorvun {
 
 namespace {
 
-constexpr uint64_t kExactObjectSets = 0x80000;  // a compatibility flag
-
 bool is_decoding(const World& world) {
     return world.record->runningOperation == ZEQ_DECODING;
 }
@@ -49,7 +47,7 @@ bool takes_unknown_values(const Check& check) {
     if (is_decoding(world)) return true;
     if (world.record->runningOperation == ZEQ_ENCODING)
         return world.mode.callFlags & ZEQ_AUTO_ENCODE_WITHOUT_CHECKING_CONSTRAINT;
-    return !check.strict() && !(world.record->compatibilityFlags & kExactObjectSets);
+    return !check.strict() && !is_set(world, kExactObjectSets);
 }
 
 // One field of the objects of a set.
@@ -226,7 +224,7 @@ bool checkComponentRelation(const Check& check, const ConstraintRecord& record, 
 
     // No later version of the set can bring a second object with a UNIQUE value that it has already.
     const bool isExtensible = extensible_set(check.world, relation.set);
-    const bool isTaken = !(check.world.record->compatibilityFlags & kExactObjectSets) && isExtensible &&
+    const bool isTaken = !is_set(check.world, kExactObjectSets) && isExtensible &&
                          ((first && keys.is_unique()) || (column.is_unique() && column.find(value)));
     check.pending.note(isTaken ? Row::ExtensibleRelationViolated : Row::ComponentRelationViolated);
     return isExtensible && !isTaken && takes_unknown_values(check);

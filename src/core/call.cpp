@@ -2,7 +2,6 @@
 
 #include <new>
 
-#include "core/errors/return_codes.h"
 #include "core/restore.h"
 #include "core/trap.h"
 #include "qorvun/variables.h"
@@ -27,7 +26,7 @@ public:
 
     // The body may also end by an exception of the application's own.
     ~OpenCall() {
-        if (!closed_) close(kInternalError);
+        if (!closed_) close(ZEQ_INTERNAL_ERROR);
     }
 
     int close(int code) {
@@ -40,7 +39,7 @@ public:
             const bool reported =
                 !plan_.failed || guarded([](OpenCall& c) { c.plan_.failed(c.world_, c.state_, c.code_); });
             const bool undone = guarded([](OpenCall& c) { c.start_.rollback(); });
-            if (!reported || !undone) code = kInternalError;
+            if (!reported || !undone) code = ZEQ_INTERNAL_ERROR;
         } else if (outermost || !plan_.leavesRecords) {
             release_work(world_, start_.work());
         }
@@ -65,7 +64,7 @@ private:
                 Step{}(*static_cast<OpenCall*>(call));
                 return 0;
             } catch (...) {
-                return kInternalError;
+                return ZEQ_INTERNAL_ERROR;
             }
         };
         return (plan_.trap ? run_trapped(nullptr, step, this) : step(this)) == 0;

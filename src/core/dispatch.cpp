@@ -1,6 +1,5 @@
 // The application's way to every encoding rule: finds the coder of the rules in force, works out the flags of
 // the call, and calls it.
-#include "core/errors/return_codes.h"
 #include "core/restore.h"
 #include "core/rules.h"
 
@@ -65,7 +64,7 @@ bool align(void*& buffer, uint64_t& length) {
 }  // namespace
 
 int zeqEncode(ZeqGlobal* record, int pdunum, void* value, DataBuffer* output) {
-    if (!record) return kBadArgument;
+    if (!record) return ZEQ_BAD_ARGUMENT;
     if (!value || !output) return zeq_apiError(record, Row::NullArgument, 'E');
     World* world = world_of(record);
     if (!world) return zeq_apiError(record, Row::NullControlTable, 'E');
@@ -88,7 +87,7 @@ int zeqEncode(ZeqGlobal* record, int pdunum, void* value, DataBuffer* output) {
 }
 
 int zeqDecode(ZeqGlobal* record, int* pdunum, DataBuffer* input, void** value) {
-    if (!record) return kBadArgument;
+    if (!record) return ZEQ_BAD_ARGUMENT;
     World* world = world_of(record);
     const bool nested = world && world->mode.nestedCall;
     const bool inputMayBeEmpty =

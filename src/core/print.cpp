@@ -2,7 +2,6 @@
 #include <cstdarg>
 #include <cstring>
 
-#include "core/errors/return_codes.h"
 #include "core/world.h"
 
 using namespace qorvun;
@@ -77,14 +76,12 @@ int zeqPrint(ZeqGlobal* record, const char* format, ...) {
 
 // ---- trace file
 
-constexpr int kNotOpened = 27, kAlreadyOpen = 28, kNotClosed = 46;
-
 int zeqOpenTraceFile(ZeqGlobal* record, const char* path) {
     World* world = world_of(record);
-    if (!world) return kBadArgument;
-    if (world->traceFile) return kAlreadyOpen;
+    if (!world) return ZEQ_BAD_ARGUMENT;
+    if (world->traceFile) return ZEQ_TRACE_FILE_ALREADY_OPEN;
     world->traceFile = path ? fopen(path, "wt") : nullptr;
-    if (!world->traceFile) return kNotOpened;
+    if (!world->traceFile) return ZEQ_TRACE_FILE_NOT_OPENED;
     world->savedTraceStream = record->traceStream;
     record->traceStream = world->traceFile;
     return 0;
@@ -92,11 +89,11 @@ int zeqOpenTraceFile(ZeqGlobal* record, const char* path) {
 
 int zeqCloseTraceFile(ZeqGlobal* record) {
     World* world = world_of(record);
-    if (!world) return kBadArgument;
+    if (!world) return ZEQ_BAD_ARGUMENT;
     if (!world->traceFile) return 0;
     // The application may have chosen another stream meanwhile.
     if (record->traceStream == world->traceFile) record->traceStream = world->savedTraceStream;
     const bool closed = fclose(world->traceFile) == 0;
     world->traceFile = nullptr;
-    return closed ? 0 : kNotClosed;
+    return closed ? 0 : ZEQ_TRACE_FILE_NOT_CLOSED;
 }

@@ -2,8 +2,6 @@
 
 #include <algorithm>
 
-#include "core/errors/return_codes.h"
-
 namespace qorvun {
 
 namespace {
@@ -85,11 +83,10 @@ void choose_rules(World& world) {
 using namespace qorvun;
 
 int zeqSetEncodingRules(ZeqGlobal* record, uint32_t encodingRules) {
-    constexpr int kUnknownRules = 22, kNotLinked = 23;
     World* world = world_of(record);
-    if (!world) return kBadArgument;
+    if (!world) return ZEQ_BAD_ARGUMENT;
     const Rules* rules = find_rules(encodingRules);
-    if (!rules) return kUnknownRules;
+    if (!rules) return ZEQ_UNKNOWN_RULES;
     record->encodingRules = encodingRules;  // stays even when not linked: a later link can make them usable
 
     const uint32_t linked = linked_rules(*world);
@@ -97,5 +94,5 @@ int zeqSetEncodingRules(ZeqGlobal* record, uint32_t encodingRules) {
     const bool basicPer = encodingRules == ZEQ_PER_ALIGNED || encodingRules == ZEQ_PER_UNALIGNED;
     const bool usable =
         linked & rules->builtFor ? entries.encode || entries.decode : basicPer && linked & bit(Bit::Per);
-    return usable ? 0 : kNotLinked;
+    return usable ? 0 : ZEQ_RULES_NOT_LINKED;
 }

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <type_traits>
 
-#include "core/errors/return_codes.h"
 #include "core/world.h"
 
 using namespace qorvun;
@@ -23,7 +22,7 @@ Owner* owner_of(ZeqGlobal* record) {
 template <class Owner, class T>
 int set(ZeqGlobal* record, T Owner::*field, std::type_identity_t<T> value) {
     Owner* owner = owner_of<Owner>(record);
-    if (!owner) return kBadArgument;
+    if (!owner) return ZEQ_BAD_ARGUMENT;
     owner->*field = value;
     return 0;
 }
@@ -38,7 +37,7 @@ T get(ZeqGlobal* record, T Owner::*field, std::type_identity_t<T> otherwise) {
 template <class Owner, class T>
 int copy(ZeqGlobal* record, T Owner::*field, T* variable) {
     const Owner* owner = owner_of<Owner>(record);
-    if (!owner) return kBadArgument;
+    if (!owner) return ZEQ_BAD_ARGUMENT;
     if (variable) *variable = owner->*field;
     return 0;
 }
@@ -106,7 +105,7 @@ uint64_t zeqGetCompatibilityFlags(ZeqGlobal* record) {
 static constexpr uint64_t kVersions[] = {0, 0x280FF, 0x280FE, 0x28080, 0x28000, 0x20000};
 
 int zeqSetRuntimeVersion(ZeqGlobal* record, int version) {
-    if (version < 0 || version >= static_cast<int>(std::size(kVersions))) return kBadArgument;
+    if (version < 0 || version >= static_cast<int>(std::size(kVersions))) return ZEQ_BAD_ARGUMENT;
     return zeqSetCompatibilityFlags(record, kVersions[version]);
 }
 int zeqGetRuntimeVersion(ZeqGlobal* record) {
@@ -232,7 +231,7 @@ int zeqSetJsonIndentSize(ZeqGlobal* record, int size) {
     return set(record, &World::jsonIndent, std::clamp(size, -1, 256));
 }
 int zeqGetJsonIndentSize(ZeqGlobal* record) {
-    return get(record, &World::jsonIndent, -kBadArgument);
+    return get(record, &World::jsonIndent, -ZEQ_BAD_ARGUMENT);
 }
 int zeqSetJsonFlags(ZeqGlobal* record, uint64_t flags) {
     return set(record, &World::jsonFlags, flags);
@@ -244,7 +243,7 @@ int zeqSetXmlStylesheet(ZeqGlobal* record, const char* href) {
     return set(record, &World::xmlStylesheet, href);
 }
 int zeqSetXmlDTD(ZeqGlobal* record, const char* name, const char* uri, uint16_t kind) {
-    if (kind && !(name && uri)) return kBadArgument;
+    if (kind && !(name && uri)) return ZEQ_BAD_ARGUMENT;
     set(record, &World::xmlDoctypeName, name);
     set(record, &World::xmlDoctypeUri, uri);
     return set(record, &World::xmlDoctypeKind, kind);

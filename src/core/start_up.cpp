@@ -10,7 +10,6 @@
 #include <utility>
 
 #include "core/alphabet_index.h"
-#include "core/errors/return_codes.h"
 #include "core/memory/memory.h"
 #include "core/namespace_table.h"
 #include "core/rules.h"
@@ -53,8 +52,6 @@ void change_table(World& world) {
 }
 
 namespace {
-
-constexpr int kIncompatibleTable = 7, kNullFunction = 21, kLibraryNotLoaded = 97, kLibraryNotUnloaded = 98;
 
 // Memory that lives as long as the world comes straight from the allocation functions, whatever pool is
 // active. A world begins with a cache line, or each call would pay for where the memory happens to lie.
@@ -110,18 +107,18 @@ void set_built_in_rules(World& world) {
 using namespace qorvun;
 
 int zeqinit(ZeqGlobal* record, ControlTable* table) {
-    if (!record) return kBadArgument;
+    if (!record) return ZEQ_BAD_ARGUMENT;
     void* const userPointer = _zeqSetGlobalUserVar ? nullptr : record->userPointer;
     *record = {};
     record->userPointer = userPointer;
     record->encodingFlags = record->decodingFlags = NOTRAPPING;
     zeqMinit(record);
 
-    if (!table) return kNoControlTable;
-    if (table->layoutVersion != ZEQ_LAYOUT_VERSION) return kIncompatibleTable;
-    if (!table->initRoutine) return kNullFunction;
+    if (!table) return ZEQ_NO_CONTROL_TABLE;
+    if (table->layoutVersion != ZEQ_LAYOUT_VERSION) return ZEQ_INCOMPATIBLE_TABLE;
+    if (!table->initRoutine) return ZEQ_NULL_FUNCTION;
     World* world = allocate_world(record, *table, record->mallocFn, record->freeFn);
-    if (!world) return kOutOfMemory;
+    if (!world) return ZEQ_OUT_OF_MEMORY;
     world->savedPrintFunction = record->printFunction;
     world->schema.table = record->controlTable = table;
     set_built_in_rules(*world);
@@ -136,7 +133,7 @@ int zeqinit(ZeqGlobal* record, ControlTable* table) {
     if (!(table->flags & ZEQ_TABLE_NO_ALPHABET_INDEXES) &&
         linked_rules(*world) & find_rules(ZEQ_PER_ALIGNED)->builtFor)
         build_alphabet_indexes(*table);
-    return kSuccess;
+    return ZEQ_SUCCESS;
 }
 
 void zeqterm(ZeqGlobal* record) {
@@ -154,7 +151,7 @@ void zeqterm(ZeqGlobal* record) {
 }
 
 int zeqDupWorld(ZeqGlobal* source, ZeqGlobal* destination) {
-    if (!source || !destination) return kBadArgument;
+    if (!source || !destination) return ZEQ_BAD_ARGUMENT;
     *destination = {};
     destination->userPointer = source->userPointer;
     zeqMinit(destination);
@@ -164,12 +161,12 @@ int zeqDupWorld(ZeqGlobal* source, ZeqGlobal* destination) {
     destination->lineWidth = source->lineWidth;
     destination->printFunction = source->printFunction;
     World* const original = world_of(source);
-    if (!original || !source->controlTable) return kNoControlTable;
+    if (!original || !source->controlTable) return ZEQ_NO_CONTROL_TABLE;
 
     // The two may share object sets, whose nodes one allocates and the other releases.
     World* world =
         allocate_world(destination, *source->controlTable, original->internalMalloc, original->internalFree);
-    if (!world) return kOutOfMemory;
+    if (!world) return ZEQ_OUT_OF_MEMORY;
     static_cast<RuntimeContext&>(*world) = *original;
     static_cast<Links&>(*world) = *original;
     static_cast<Settings&>(*world) = *original;
@@ -178,7 +175,7 @@ int zeqDupWorld(ZeqGlobal* source, ZeqGlobal* destination) {
     world->duplicate = true;
     if (original->namespaceTable && !copy_namespace_table(*world, *original)) {
         free_world(*world);
-        return kOutOfMemory;
+        return ZEQ_OUT_OF_MEMORY;
     }
     if (original->linkedRulesMap == reinterpret_cast<const uint8_t*>(&original->linkedRules))
         world->linkedRulesMap = reinterpret_cast<const uint8_t*>(&world->linkedRules);
@@ -198,7 +195,7 @@ int zeqDupWorld(ZeqGlobal* source, ZeqGlobal* destination) {
     destination->getMemory = pooled ? original->savedGetMemory : source->getMemory;
     destination->freeMemory = pooled ? original->savedFreeMemory : source->freeMemory;
     destination->reallocMemory = pooled ? original->savedReallocMemory : source->reallocMemory;
-    return kSuccess;
+    return ZEQ_SUCCESS;
 }
 
 // ---- control tables in shared libraries
@@ -208,21 +205,21 @@ void* zeqUOpenDynlib(const char* library) {
 }
 
 int zeqUCloseDynlib(void* handle) {
-    return handle && dlclose(handle) != 0 ? kLibraryNotUnloaded : kSuccess;
+    return handle && dlclose(handle) != 0 ? ZEQ_LIBRARY_NOT_UNLOADED : ZEQ_SUCCESS;
 }
 
 int zeqUinit(ZeqGlobal* record, ControlTable* table, const char* library) {
-    if (!record) return kBadArgument;
+    if (!record) return ZEQ_BAD_ARGUMENT;
     void* handle = nullptr;
     if (!table) {
-        if (!library) return kBadArgument;
+        if (!library) return ZEQ_BAD_ARGUMENT;
         handle = zeqUOpenDynlib(library);
-        if (!handle) return kLibraryNotLoaded;
+        if (!handle) return ZEQ_LIBRARY_NOT_LOADED;
         if (auto* getHeader = reinterpret_cast<ControlTable* (*)()>(dlsym(handle, "zeqGetHeader")))
             table = getHeader();
     }
     const int code = zeqinit(record, table);
-    if (code == kSuccess)
+    if (code == ZEQ_SUCCESS)
         world_of(record)->dynlibHandle = handle;
     else
         zeqUCloseDynlib(handle);

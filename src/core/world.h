@@ -9,6 +9,7 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "core/compatibility.h"
 #include "core/errors/errors.h"
 #include "model/type.h"
 #include "qorvun/api.h"
@@ -342,6 +343,10 @@ inline World* world_of(ZeqGlobal* record) {
     if (world->schema.table != record->controlTable) [[unlikely]]
         change_table(*world);
     return world;
+}
+
+inline bool is_set(const World& world, Compatibility flag) {
+    return world.record->compatibilityFlags & flag;
 }
 
 }  // namespace qorvun

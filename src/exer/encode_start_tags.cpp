@@ -93,11 +93,10 @@ void ExerEncoder::write_attribute(ExerValueFrame& frame, std::string_view name) 
 
 // Whether USE-TYPE or USE-UNION would name this alternative, if it were not the default one.
 bool ExerEncoder::needs_type_attribute(const ExerTypeInfo& choice, unsigned alternative) const {
-    constexpr uint64_t kAlsoWithoutElement = 0x200000;  // compatibility flag
     if (has(choice, ZEQ_EXER_USE_TYPE)) return true;
     if (!has(choice, ZEQ_EXER_USE_UNION)) return false;
     if (has_any(choice, ZEQ_EXER_ATTRIBUTE, ZEQ_EXER_UNTAGGED) &&
-        !(world_.record->compatibilityFlags & kAlsoWithoutElement))
+        !is_set(world_, kTypeAttributeWithoutElement))
         return false;
     const auto* const list = choice.extra ? static_cast<const ExerUnionList*>(choice.extra->table) : nullptr;
     if (!list) return !has(choice, ZEQ_EXER_NO_TYPE_ATTRIBUTE);

@@ -2,7 +2,6 @@
 // generated code reaches them.
 #include "codec/encode_call.h"
 #include "codec/handlers.h"
-#include "core/errors/return_codes.h"
 #include "oer/encoder.h"
 
 namespace qorvun::oer {
@@ -15,7 +14,7 @@ uint8_t* Encoder::encode_PDU(const ValueRef& value, uint8_t* at) {
         at = encode_value(value, at);
     } catch (const Raised& raised) {
         // The line of the value at fault says so.
-        if (raised.code != kInternalError && raised.row != Row::TracingNotLinked) trace_.end();
+        if (raised.code != ZEQ_INTERNAL_ERROR && raised.row != Row::TracingNotLinked) trace_.end();
         throw;
     }
     trace_total(world_, out_.written(at));

@@ -1,6 +1,5 @@
 // What encode and decode calls print while debug flags are set. The dispatch calls the hooks and gives the
 // world's flags back afterwards, so a hook just switches the trace on.
-#include "core/errors/return_codes.h"
 #include "core/world.h"
 #include "qorvun/present.h"
 
@@ -108,7 +107,7 @@ void _zeq_db_d_post(ZeqGlobal* record, int code, int pdunum, void** value) {
 
 int zeqSetDebugFlags(ZeqGlobal* record, uint64_t flags) {
     World* const world = world_of(record);
-    if (!world) return kBadArgument;
+    if (!world) return ZEQ_BAD_ARGUMENT;
     world->debugFlags = flags;
     world->debugHooks = {_zeq_db_e_pre, _zeq_db_e_post, _zeq_db_d_pre, _zeq_db_d_post};
     return 0;

@@ -1,6 +1,5 @@
 // A printed value in memory. What prints, functions of the application included, does so through zeqPrint; so
 // the text is caught there, and the printer knows nothing of it.
-#include "core/errors/return_codes.h"
 #include "core/restore.h"
 #include "core/world.h"
 #include "qorvun/present.h"
@@ -35,15 +34,15 @@ int print_into(World& world, PrintCapture& capture, int pdunum, void* value) {
     world.userVprintHook = zeqStrPrint;
     world.printCapture = &capture;
     const int code = zeqPrintPDU(world.record, pdunum, value);
-    return capture.room && !capture.fitted() ? kBufferTooSmall : code;
+    return capture.room && !capture.fitted() ? ZEQ_BUFFER_TOO_SMALL : code;
 }
 
 }  // namespace
 
 int zeqPrintPDUToBuffer(ZeqGlobal* record, int pdunum, void* value, DataBuffer* output) {
-    if (!record || !value || !output || pdunum < 1) return kBadArgument;
+    if (!record || !value || !output || pdunum < 1) return ZEQ_BAD_ARGUMENT;
     World* const world = world_of(record);
-    if (!world) return kNoControlTable;
+    if (!world) return ZEQ_NO_CONTROL_TABLE;
     if (output->length && output->value) {
         PrintCapture given{static_cast<char*>(output->value), output->length};
         return print_into(*world, given, pdunum, value);
@@ -55,7 +54,7 @@ int zeqPrintPDUToBuffer(ZeqGlobal* record, int pdunum, void* value, DataBuffer* 
     const bool onlyMeasures = output->length == 1;
     if (!onlyMeasures) {
         output->value = zeqGetMemory(record, needed);
-        if (!output->value) return kOutOfMemory;
+        if (!output->value) return ZEQ_OUT_OF_MEMORY;
     }
     output->length = needed;
     if (onlyMeasures) return 0;

@@ -4,7 +4,6 @@
 
 #include "core/application_call.h"
 #include "core/call.h"
-#include "core/errors/return_codes.h"
 #include "core/restore.h"
 #include "core/user_functions.h"
 #include "model/named_numbers.h"
@@ -296,8 +295,8 @@ int print_pdu(World& world, int64_t pdunum, void* value) {
     constexpr uint64_t kNegativeIsInner = 0x1;
     const bool isInner = pdunum < 0 && world.record->internalFlags & kNegativeIsInner;
     const TypeRef type = find_pdu(world, isInner ? -pdunum : pdunum);
-    if (!type) return kBadPduNumber;
-    if (!value) return kBadArgument;
+    if (!type) return ZEQ_BAD_PDU_NUMBER;
+    if (!value) return ZEQ_BAD_ARGUMENT;
 
     // A memory fault jumps past whoever changed these.
     const Restore depth(world.printDepth);
@@ -328,10 +327,10 @@ int print_without_world(int pdunum, void* value, ControlTable* table) {
 using namespace qorvun;
 
 int printPDU(ZeqGlobal* record, int pdunum, void* value, ControlTable* table) {
-    if (!table) return kNoControlTable;
+    if (!table) return ZEQ_NO_CONTROL_TABLE;
     if (!record) return print_without_world(pdunum, value, table);
     World* const world = world_of(record);
-    if (!world) return kNoControlTable;
+    if (!world) return ZEQ_NO_CONTROL_TABLE;
     const Restore ofRecord(record->controlTable);
     const Restore ofWorld(world->schema.table);
     record->controlTable = table;
@@ -340,5 +339,5 @@ int printPDU(ZeqGlobal* record, int pdunum, void* value, ControlTable* table) {
 }
 
 int zeqPrintPDU(ZeqGlobal* record, int pdunum, void* value) {
-    return record ? printPDU(record, pdunum, value, record->controlTable) : kBadArgument;
+    return record ? printPDU(record, pdunum, value, record->controlTable) : ZEQ_BAD_ARGUMENT;
 }

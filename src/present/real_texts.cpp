@@ -139,13 +139,12 @@ bool read_power(std::string_view text, PowerOfTen& number) {
 }
 
 bool write_decimal(const World& world, std::string_view real, TextRoom& text) {
-    constexpr uint64_t kInWords = 0x100;  // compatibility flag
     if (const char* name = special_name(real)) return text.add(name), true;
     PowerOfTen number;
     if (!read_power(real, number)) return false;
     if (number.isPlainZero) return text.add('0'), true;
 
-    const bool inWords = world.record->compatibilityFlags & kInWords;
+    const bool inWords = is_set(world, kRealInWords);
     if (inWords) text.add("{mantissa ");
     if (number.negative) text.add('-');
     text.add(number.whole);

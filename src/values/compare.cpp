@@ -7,7 +7,6 @@
 
 #include "core/application_call.h"
 #include "core/call.h"
-#include "core/errors/return_codes.h"
 #include "core/memory/memory.h"
 #include "model/bits.h"
 #include "qorvun/values.h"
@@ -375,11 +374,11 @@ int zeq_compare_them(ZeqGlobal* record, const ValueCursor* a, const ValueCursor*
 using namespace qorvun;
 
 int zeqCmpValue(ZeqGlobal* record, int pdunum, void* a, void* b) {
-    if (!record || !a || !b) return kBadArgument;
+    if (!record || !a || !b) return ZEQ_BAD_ARGUMENT;
     World* const world = world_of(record);
-    if (!world) return kNoControlTable;
+    if (!world) return ZEQ_NO_CONTROL_TABLE;
     const TypeRef type = find_pdu(*world, pdunum);
-    if (!type) return kBadPduNumber;
+    if (!type) return ZEQ_BAD_PDU_NUMBER;
     return compare_call(*world, {type, static_cast<uint8_t*>(a)}, {type, static_cast<uint8_t*>(b)});
 }
 
@@ -390,9 +389,9 @@ int zeqCmpOpenType(ZeqGlobal* record, void* a, void* b) {
         type.kind = static_cast<uint32_t>(Kind::OpenType);
         return type;
     }();
-    if (!record || !a || !b) return kBadArgument;
+    if (!record || !a || !b) return ZEQ_BAD_ARGUMENT;
     World* const world = world_of(record);
-    if (!world) return kNoControlTable;
+    if (!world) return ZEQ_NO_CONTROL_TABLE;
     const TypeRef type(world->schema, &openType);
     return compare_call(*world, {type, static_cast<uint8_t*>(a)}, {type, static_cast<uint8_t*>(b)});
 }

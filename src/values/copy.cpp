@@ -9,7 +9,6 @@
 
 #include "core/application_call.h"
 #include "core/call.h"
-#include "core/errors/return_codes.h"
 #include "core/memory/memory.h"
 #include "core/memory/release.h"
 #include "qorvun/values.h"
@@ -354,11 +353,11 @@ void* exer_copy_outermost(World& world, const TypeRef& type, const void* value) 
 using namespace qorvun;
 
 int zeqCpyValue(ZeqGlobal* record, int pdunum, void* source, void** destination) {
-    if (!record || !source || !destination) return kBadArgument;
+    if (!record || !source || !destination) return ZEQ_BAD_ARGUMENT;
     World* const world = world_of(record);
-    if (!world) return kNoControlTable;
+    if (!world) return ZEQ_NO_CONTROL_TABLE;
     const TypeRef type = find_pdu(*world, pdunum);
-    if (!type) return kBadPduNumber;
+    if (!type) return ZEQ_BAD_PDU_NUMBER;
 
     const uint64_t size = *destination ? record->decodingLength : 0;
     void* const buffer = size ? *destination : nullptr;

@@ -4,7 +4,6 @@
 #include <utility>
 
 #include "core/call.h"
-#include "core/errors/return_codes.h"
 #include "core/memory/memory.h"
 #include "qorvun/link.h"
 #include "qorvun/values.h"
@@ -14,9 +13,6 @@
 namespace qorvun {
 
 namespace {
-
-constexpr int kNotEnabled = 7, kBadSelector = 9, kNoKey = 25, kListNotCopied = 49, kDuplicate = 50,
-              kNotInSet = 52, kNotExtensible = 53;
 
 // ---- keys
 
@@ -40,11 +36,12 @@ int run_quietly(World& world, Body body) {
 
 // Why an object can't be told from others by this key.
 int key_fault(const ValueRef& key) {
-    if (!key.place) return kNoKey;
-    if (key.type.family() == Family::EncodedOid) return string_of(key).count ? kSuccess : kNoKey;
-    if (key.type.family() != Family::Choice) return kSuccess;
+    if (!key.place) return ZEQ_NOT_SUPPORTED;
+    if (key.type.family() == Family::EncodedOid)
+        return string_of(key).count ? ZEQ_SUCCESS : ZEQ_NOT_SUPPORTED;
+    if (key.type.family() != Family::Choice) return ZEQ_SUCCESS;
     const Alternative alternative = selected(key);
-    return alternative.number ? key_fault(alternative.value.follow()) : kBadSelector;
+    return alternative.number ? key_fault(alternative.value.follow()) : ZEQ_BAD_SELECTOR;
 }
 
 size_t count_objects(const ObjectSetRecord& set) {
@@ -130,23 +127,23 @@ int loadInfoObjectSetTable(World& world) {
     const ControlTable& table = *world.schema.table;
     auto* const sets =
         static_cast<ObjectSetRecord*>(world.internalMalloc(table.objectSetCount * sizeof(ObjectSetRecord)));
-    if (!sets) return kOutOfMemory;
+    if (!sets) return ZEQ_OUT_OF_MEMORY;
     for (unsigned i = 0; i < table.objectSetCount; ++i) {
         sets[i] = {};
         sets[i].classType = table.objectSets[i].classType;
     }
-    int code = kSuccess;
+    int code = ZEQ_SUCCESS;
     for (unsigned i = 0; i < table.objectSetCount && !code; ++i)
-        code = !copy_list(world, sets[i], table.objectSets[i].first) ? kListNotCopied
-               : !make_room_in_index(world, sets[i])                 ? kOutOfMemory
-                                                                     : kSuccess;
+        code = !copy_list(world, sets[i], table.objectSets[i].first) ? ZEQ_OBJECTS_NOT_COPIED
+               : !make_room_in_index(world, sets[i])                 ? ZEQ_OUT_OF_MEMORY
+                                                                     : ZEQ_SUCCESS;
     if (code) {
         release_sets(world, sets);
         return code;
     }
     world.objectSetTable = sets;
     world.terminationHook = zeqFreeInfoObjectSetMemory;
-    return kSuccess;
+    return ZEQ_SUCCESS;
 }
 
 // ---- looking up
@@ -189,12 +186,12 @@ inline const KeyIndex* index_on(World& world, const ObjectSetRecord& set, const 
 }
 
 ObjectSetRecord* set_to_change(World* world, int number, const void* object, int& code) {
-    code = kBadArgument;
+    code = ZEQ_BAD_ARGUMENT;
     if (!world || !object || number < 1 || number > world->schema.table->objectSetCount) return nullptr;
     const auto i = static_cast<unsigned>(number - 1);
-    code = !world->objectSets           ? kNotEnabled
-           : !extensible_set(*world, i) ? kNotExtensible
-           : has_own_copy(*world)       ? kSuccess
+    code = !world->objectSets           ? ZEQ_INCOMPATIBLE_TABLE
+           : !extensible_set(*world, i) ? ZEQ_SET_NOT_EXTENSIBLE
+           : has_own_copy(*world)       ? ZEQ_SUCCESS
                                         : loadInfoObjectSetTable(*world);
     return code ? nullptr : const_cast<ObjectSetRecord*>(&world->objectSetTable[i]);
 }
@@ -320,20 +317,21 @@ int zeqAddInfoObject(ZeqGlobal* record, int number, void* object) {
     code = run_quietly(*world, [&](World& w) -> int {
         for (const FieldRecord& field : objectClass.fields()) {
             const bool counts = unique(field) && (&field == first || !relaxed);
-            if (counts && find_object(w, *set, field, key_of(objectClass, object, field))) return kDuplicate;
+            if (counts && find_object(w, *set, field, key_of(objectClass, object, field)))
+                return ZEQ_OBJECT_EXISTS;
         }
-        return kSuccess;
+        return ZEQ_SUCCESS;
     });
-    if (code) return code == kDuplicate || code == kOutOfMemory ? code : kNoKey;
+    if (code) return code == ZEQ_OBJECT_EXISTS || code == ZEQ_OUT_OF_MEMORY ? code : ZEQ_NOT_SUPPORTED;
 
-    if (!make_room_in_index(*world, *set)) return kOutOfMemory;
+    if (!make_room_in_index(*world, *set)) return ZEQ_OUT_OF_MEMORY;
     auto* const node = static_cast<InfoObjectNode*>(world->internalMalloc(sizeof(InfoObjectNode)));
-    if (!node) return kOutOfMemory;
+    if (!node) return ZEQ_OUT_OF_MEMORY;
     *node = {set->first, object, nullptr, 0};
     if (first) own_index(*set)->add(hash_of(key_of(objectClass, object, *first)), node);
     if (set->first) set->first->prev = node;
     set->first = node;
-    return kSuccess;
+    return ZEQ_SUCCESS;
 }
 
 int zeqRemoveInfoObject(ZeqGlobal* record, int number, void* object) {
@@ -348,14 +346,14 @@ int zeqRemoveInfoObject(ZeqGlobal* record, int number, void* object) {
         const ValueRef key = key_of(objectClass, object, *index->field);
         if ((code = key_fault(key))) return code;
         node = index->find(hash_of(key), [&](const InfoObjectNode& n) { return n.value == object; });
-        if (!node) return kNotInSet;
+        if (!node) return ZEQ_OBJECT_NOT_FOUND;
         index->remove(hash_of(key), node);
     } else {
         for (node = set->first; node && node->value != object;) node = node->next;
-        if (!node) return kNotInSet;
+        if (!node) return ZEQ_OBJECT_NOT_FOUND;
     }
     (node->prev ? node->prev->next : set->first) = node->next;
     if (node->next) node->next->prev = node->prev;
     world->internalFree(node);
-    return kSuccess;
+    return ZEQ_SUCCESS;
 }

@@ -100,11 +100,10 @@ void XerEncoder::encode_characters(XerValueFrame& frame) {
 
 // The stored text, or another one in work memory.
 std::string_view XerEncoder::time_text(const ValueRef& value, std::string_view text) {
-    constexpr uint64_t kRewritesTimes = 0x2000000;  // compatibility flag
     if (value.type.kind() == Kind::Time)
         return canonical_ && may_be_uncanonical(text) ? canonical_iso_time(world_, text) : text;
     const auto type = static_cast<TimeType>(value.type->universalTag);
-    if (!canonical_ && world_.record->compatibilityFlags & kRewritesTimes) {
+    if (!canonical_ && is_set(world_, kRewritesTimes)) {
         const ScannedTime scanned = scan_time(text, type);
         if (!scanned.complete) fail(world_, Row::TimeOutOfRange);
         const std::span<char, kLongestTime> room(static_cast<char*>(work_room(world_, kLongestTime)),

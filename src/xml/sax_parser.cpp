@@ -6,7 +6,6 @@
 
 #include "core/application_call.h"
 #include "core/call.h"
-#include "core/errors/return_codes.h"
 #include "core/memory/stack_memory.h"
 #include "model/name_index.h"
 #include "qorvun/sax.h"
@@ -304,7 +303,7 @@ private:
 
 int zeqEXDGetPosition(ZeqGlobal* record, uint32_t* line, uint32_t* column) {
     World* const world = world_of(record);
-    if (!world) return kBadArgument;
+    if (!world) return ZEQ_BAD_ARGUMENT;
     const TextPosition position = world->call.exerReader ? world->call.exerReader->position() : world->saxEnd;
     if (line) *line = position.line;
     if (column) *column = position.column;
@@ -344,7 +343,7 @@ using namespace qorvun;
 int zeqSAXParse(ZeqGlobal* record, DataBuffer* input, void* userData, const SaxHandlerTable* handlers,
                 StackMemory* stack, const void* rootRestriction, const void* streams, uint32_t flags) {
     World* const world = world_of(record);
-    if (!world || !input || !handlers || !stack) return kBadArgument;
+    if (!world || !input || !handlers || !stack) return ZEQ_BAD_ARGUMENT;
     int stop = 0;
     const int code = run_call(*world, {.operation = ZEQ_DECODING, .isService = true}, [&](World&) {
         world->mode.isDecoder = true;

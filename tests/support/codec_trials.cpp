@@ -31,23 +31,23 @@ void expect_prefixes_refused(TestWorld& world, const Type& type, const std::stri
 }
 
 void expect_lack_of_memory_survived(TestWorld& world, const Type& type, const std::string& value) {
-    constexpr int kOutOfMemory = 8;
+    constexpr int ZEQ_OUT_OF_MEMORY = 8;
     void* const made = world.make(type, value);
     const int pdu = world.pdu(type);
     const uint64_t live = CountingMemory::live();
 
     DataBuffer encoding{};
-    int code = kOutOfMemory;
+    int code = ZEQ_OUT_OF_MEMORY;
     for (uint64_t k = 1; code; ++k) {
         world.fail_allocation(k);
         encoding = {};
         code = zeqEncode(world, pdu, made, &encoding);
         world.fail_allocation(0);
         if (!code) break;
-        ASSERT_EQ(code, kOutOfMemory) << "encoding, allocation " << k << ": " << world.message();
+        ASSERT_EQ(code, ZEQ_OUT_OF_MEMORY) << "encoding, allocation " << k << ": " << world.message();
         ASSERT_EQ(CountingMemory::live(), live) << "not released after encoding, allocation " << k;
     }
-    code = kOutOfMemory;
+    code = ZEQ_OUT_OF_MEMORY;
     for (uint64_t k = 1; code; ++k) {
         DataBuffer input = encoding;
         int pdunum = pdu;
@@ -59,7 +59,7 @@ void expect_lack_of_memory_survived(TestWorld& world, const Type& type, const st
             world.release(type, decoded);
             break;
         }
-        ASSERT_EQ(code, kOutOfMemory) << "decoding, allocation " << k << ": " << world.message();
+        ASSERT_EQ(code, ZEQ_OUT_OF_MEMORY) << "decoding, allocation " << k << ": " << world.message();
         ASSERT_EQ(CountingMemory::live(), live + 1) << "not released after decoding, allocation " << k;
     }
     zeqFreeBuf(world, encoding.value);

@@ -9,7 +9,6 @@
 #include <cstring>
 #include <utility>
 
-#include "core/errors/return_codes.h"
 #include "core/memory/memory.h"
 
 namespace {
@@ -226,7 +225,7 @@ MemoryHandle* zeqCreateMemoryHandle(ZeqGlobal* record, uint32_t minBlockSize) {
 
 int zeqSetActiveMemoryHandle(ZeqGlobal* record, MemoryHandle* handle) {
     World* world = world_of(record);
-    if (!world) return kBadArgument;
+    if (!world) return ZEQ_BAD_ARGUMENT;
     if (!handle) {
         restore_memory_hooks(*world);
         return 0;
@@ -249,7 +248,7 @@ MemoryHandle* zeqGetActiveMemoryHandle(ZeqGlobal* record) {
 }
 
 int zeqCleanMemoryHandle(ZeqGlobal* record, MemoryHandle* handle) {
-    if (!record || !handle) return kBadArgument;
+    if (!record || !handle) return ZEQ_BAD_ARGUMENT;
     handle->hint = nullptr;
     handle->others = {};
     for (Block* block = handle->blocks; block; block = block->next) handle->make_empty(block);
@@ -257,7 +256,7 @@ int zeqCleanMemoryHandle(ZeqGlobal* record, MemoryHandle* handle) {
 }
 
 int zeqDeleteMemoryHandle(ZeqGlobal* record, MemoryHandle* handle) {
-    if (!record || !handle) return kBadArgument;
+    if (!record || !handle) return ZEQ_BAD_ARGUMENT;
     if (zeqGetActiveMemoryHandle(record) == handle) zeqSetActiveMemoryHandle(record, nullptr);
     for (Block* block = handle->blocks; block;) {
         Block* const next = block->next;
@@ -317,7 +316,7 @@ bool count_fragments(Block* block, Usage& usage, Visit visit) {
 }  // namespace
 
 int zeqGetMemoryHandleStat(ZeqGlobal* record, MemoryHandle* handle, MemoryHandleStats* stats, int flags) {
-    if (!record || !handle || !stats) return kBadArgument;
+    if (!record || !handle || !stats) return ZEQ_BAD_ARGUMENT;
     const int level = flags & 15;
     const bool addresses = !(flags & 0x20);
     *stats = {handle->blockCount, handle->totalSize, 0, 0, 0};
@@ -340,7 +339,7 @@ int zeqGetMemoryHandleStat(ZeqGlobal* record, MemoryHandle* handle, MemoryHandle
                          AddressText(fragment->data(), addresses).text(),
                          names[static_cast<size_t>(fragment->state)], static_cast<int>(fragment->length));
         });
-        if (!consistent) return kInternalError;
+        if (!consistent) return ZEQ_INTERNAL_ERROR;
         if (level >= 3) usage.print(record, "  Block");
         all.allocated += usage.allocated;
         all.free += usage.free;

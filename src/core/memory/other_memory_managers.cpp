@@ -3,29 +3,29 @@
 #include "qorvun/api.h"
 
 int zeqSetBuffer(ZeqGlobal*, void*) {
-    return 47;
+    return ZEQ_BUFFER_ALREADY_SET;
 }
 int zeqGetBuffer(ZeqGlobal*, void**) {
-    return 48;
+    return ZEQ_BUFFER_NOT_SET;
 }
 int zeqSetTemporaryBuffer(ZeqGlobal*, void*) {
-    return 25;
+    return ZEQ_NOT_SUPPORTED;
 }
 int zeqSetUserStack(void* stack) {
-    return stack ? 25 : 6;
+    return stack ? ZEQ_NOT_SUPPORTED : ZEQ_BAD_ARGUMENT;
 }
 
 int zeqOpenDecoderInputFile(ZeqGlobal*, const char*) {
-    return 57;
+    return ZEQ_INPUT_FILE_NOT_OPENED;
 }
 int zeqCloseDecoderInputFile(ZeqGlobal*) {
-    return 56;
+    return ZEQ_INPUT_FILE_NOT_CLOSED;
 }
 int zeqOpenEncoderOutputFile(ZeqGlobal*, const char*) {
-    return 60;
+    return ZEQ_OUTPUT_FILE_NOT_OPENED;
 }
 int zeqCloseEncoderOutputFile(ZeqGlobal*) {
-    return 59;
+    return ZEQ_OUTPUT_FILE_NOT_CLOSED;
 }
 int zeqSetMinFileSize(ZeqGlobal*, uint64_t) {
     return 0;

@@ -3,7 +3,6 @@
 #include "core/memory/release.h"
 
 #include "core/call.h"
-#include "core/errors/return_codes.h"
 #include "core/memory/holdings.h"
 #include "core/plans.h"
 #include "core/restore.h"
@@ -252,10 +251,9 @@ private:
 using namespace qorvun;
 
 int zeqFreePDU(ZeqGlobal* record, int pdunum, void* value) {
-    constexpr int kBadPdu = 33;
-    if (!record) return kBadArgument;
+    if (!record) return ZEQ_BAD_ARGUMENT;
     World* world = world_of(record);
     const TypeRef type = world ? find_pdu(*world, pdunum) : TypeRef{};
-    if (!type) return kBadPdu;
-    return Release(*world).pdu(type, static_cast<uint8_t*>(value)) ? 0 : kInternalError;
+    if (!type) return ZEQ_OUT_OF_RANGE;
+    return Release(*world).pdu(type, static_cast<uint8_t*>(value)) ? 0 : ZEQ_INTERNAL_ERROR;
 }

@@ -11,7 +11,6 @@
 #include <optional>
 #include <span>
 
-#include "core/errors/return_codes.h"
 #include "core/world.h"
 #include "model/fields.h"
 #include "qorvun/present.h"
@@ -83,8 +82,6 @@ void write(Format format, Octets octets, uint8_t* out) {
 
 // ---- messages
 
-constexpr int kEndOfFile = 85, kFileNotOpened = 86;
-
 [[gnu::format(printf, 2, 3)]] void set_message(ZeqGlobal* record, const char* format, ...) {
     if (World* world = world_of(record)) free_ext_errMsg(*world);
     va_list arguments;
@@ -101,15 +98,15 @@ int cnvtError(ZeqGlobal* record, int code, const char* text, size_t position = 0
 }  // namespace
 
 int zeqConvertData(ZeqGlobal* record, DataBuffer* input, unsigned from, DataBuffer* output, unsigned to) {
-    if (!record || !input || !output) return kBadArgument;
+    if (!record || !input || !output) return ZEQ_BAD_ARGUMENT;
     if (!input->length || !input->value) {
         output->length = 0;
-        return kSuccess;
+        return ZEQ_SUCCESS;
     }
     auto source = format_of(from), target = format_of(to);
     if (!source || !target) {
         set_message(record, "Unknown data format was requested.\n");
-        return kNotSupported;
+        return ZEQ_NOT_SUPPORTED;
     }
     if (source == target) source = target = Format::Binary;  // the octets go over as they are
 
@@ -119,7 +116,7 @@ int zeqConvertData(ZeqGlobal* record, DataBuffer* input, unsigned from, DataBuff
     if (source != Format::Binary) {
         const Reading reading = read(*source, text, nullptr);
         if (reading.fault)
-            return cnvtError(record, kBadInput, "Invalid sequence of octets in the input buffer",
+            return cnvtError(record, ZEQ_BAD_INPUT, "Invalid sequence of octets in the input buffer",
                              reading.fault);
         count = reading.octets;
     }
@@ -127,12 +124,12 @@ int zeqConvertData(ZeqGlobal* record, DataBuffer* input, unsigned from, DataBuff
     const size_t size = written_size(*target, count);
     if (!output->length || !output->value) {
         output->value = size ? zeqMalloc(record, size) : nullptr;
-        if (size && !output->value) return cnvtError(record, kOutOfMemory, "Out of memory");
+        if (size && !output->value) return cnvtError(record, ZEQ_OUT_OF_MEMORY, "Out of memory");
     } else if (output->length < size) {
-        return cnvtError(record, kBufferTooSmall, "Output buffer too small");
+        return cnvtError(record, ZEQ_BUFFER_TOO_SMALL, "Output buffer too small");
     }
     output->length = size;
-    if (size == 0) return kSuccess;
+    if (size == 0) return ZEQ_SUCCESS;
 
     auto* const result = static_cast<uint8_t*>(output->value);
     if (source != Format::Binary) {
@@ -140,7 +137,7 @@ int zeqConvertData(ZeqGlobal* record, DataBuffer* input, unsigned from, DataBuff
         read(*source, text, result + (size - count));
     }
     write(*target, octets, result);
-    return kSuccess;
+    return ZEQ_SUCCESS;
 }
 
 // For memory managers that report through the world's jump target.
@@ -154,17 +151,17 @@ void zeqCnvtError(ZeqGlobal* record, uint32_t row, void* argument) {
     };
     constexpr const char* undefined = "Undefined memory-management error";
     constexpr Message messages[] = {
-        {Row::OutputBufferTooSmall, kBufferTooSmall, Positioned, "Output buffer too small"},
-        {Row::OutOfMemory, kOutOfMemory, Positioned, "Out of memory"},
-        {Row::EndOfInput, kEndOfInput, Positioned, "Unexpected end of input buffer reached"},
-        {Row::ZeroBytesRequested, kInternalError, Positioned, "Zero bytes of memory requested"},
-        {Row::BlockTooLarge, kInternalError, Positioned,
+        {Row::OutputBufferTooSmall, ZEQ_BUFFER_TOO_SMALL, Positioned, "Output buffer too small"},
+        {Row::OutOfMemory, ZEQ_OUT_OF_MEMORY, Positioned, "Out of memory"},
+        {Row::EndOfInput, ZEQ_END_OF_INPUT, Positioned, "Unexpected end of input buffer reached"},
+        {Row::ZeroBytesRequested, ZEQ_INTERNAL_ERROR, Positioned, "Zero bytes of memory requested"},
+        {Row::BlockTooLarge, ZEQ_INTERNAL_ERROR, Positioned,
          "Failed to allocate memory due to too small 'zeqblock' value"},
-        {Row::UnknownMemoryObject, kInternalError, Plain, "Unrecognized memory object"},
-        {Row::InputFileNotOpened, kFileNotOpened, Named, "Can not open input file: "},
-        {Row::EndOfInputFile, kEndOfFile, Named | Positioned, "Unexpected end of input file detected: "},
-        {Row::StackOverflow, kInternalError, Plain, undefined},
-        {Row::StackInconsistent, kInternalError, Plain, undefined},
+        {Row::UnknownMemoryObject, ZEQ_INTERNAL_ERROR, Plain, "Unrecognized memory object"},
+        {Row::InputFileNotOpened, ZEQ_INPUT_NOT_AVAILABLE, Named, "Can not open input file: "},
+        {Row::EndOfInputFile, ZEQ_END_OF_FILE, Named | Positioned, "Unexpected end of input file detected: "},
+        {Row::StackOverflow, ZEQ_INTERNAL_ERROR, Plain, undefined},
+        {Row::StackInconsistent, ZEQ_INTERNAL_ERROR, Plain, undefined},
     };
     if (!record) return;
     const auto* const message = std::ranges::find(messages, static_cast<Row>(row), &Message::row);
@@ -180,5 +177,5 @@ void zeqCnvtError(ZeqGlobal* record, uint32_t row, void* argument) {
             set_message(record, "%s%s.\n", message->text, name);
     }
     if (record->jumpTarget)
-        longjmp(*static_cast<jmp_buf*>(record->jumpTarget), known ? message->code : kInternalError);
+        longjmp(*static_cast<jmp_buf*>(record->jumpTarget), known ? message->code : ZEQ_INTERNAL_ERROR);
 }

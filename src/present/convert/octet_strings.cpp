@@ -18,21 +18,21 @@ using namespace qorvun;
 
 int zeqConvertASCIIToOctet(ZeqGlobal* world, const char* text, unsigned length, unsigned char** octets,
                            unsigned* octetsLength) {
-    if (!world || !text || !octets || !octetsLength) return kBadArgument;
+    if (!world || !text || !octets || !octetsLength) return ZEQ_BAD_ARGUMENT;
     *octetsLength = length;
-    if (length == 0) return kSuccess;
+    if (length == 0) return ZEQ_SUCCESS;
     return give(world, octets, length, [&](uint8_t* out) {
         memcpy(out, text, length);
-        return kSuccess;
+        return ZEQ_SUCCESS;
     });
 }
 
 int zeqConvertOctetToASCII(ZeqGlobal* world, const unsigned char* octets, unsigned length, char** text) {
-    if (!world || !octets || !text) return kBadArgument;
+    if (!world || !octets || !text) return ZEQ_BAD_ARGUMENT;
     return give(world, text, size_t{length} + 1, [&](char* out) {
         for (const uint8_t octet : std::span(octets, length)) *out++ = printable_or(octet, '?');
         *out = '\0';
-        return kSuccess;
+        return ZEQ_SUCCESS;
     });
 }
 
@@ -50,35 +50,35 @@ constexpr unsigned kFiller = 15;  // half of the last octet, when the digits are
 
 int pack(ZeqGlobal* world, const Packing& packing, const char* text, unsigned length, uint8_t** octets,
          unsigned* octetsLength) {
-    if (!world || !text || !octets || !octetsLength) return kBadArgument;
+    if (!world || !text || !octets || !octetsLength) return ZEQ_BAD_ARGUMENT;
     const size_t size = (size_t{length} + 1) / 2;
     *octetsLength = static_cast<unsigned>(size);
-    if (length == 0) return kSuccess;
+    if (length == 0) return ZEQ_SUCCESS;
     return give(world, octets, size, [&](uint8_t* out) {
         for (size_t i = 0; i < length; i += 2) {
             size_t first = packing.digits.find(text[i]);
             size_t second = i + 1 < length ? packing.digits.find(text[i + 1]) : kFiller;
-            if (first > kFiller || second > kFiller) return kBadInput;
+            if (first > kFiller || second > kFiller) return ZEQ_BAD_INPUT;
             if (packing.lowFirst) std::swap(first, second);
             *out++ = static_cast<uint8_t>(first << 4 | second);
         }
-        return kSuccess;
+        return ZEQ_SUCCESS;
     });
 }
 
 int unpack(ZeqGlobal* world, const Packing& packing, const uint8_t* octets, unsigned length, char** text) {
-    if (!world || !octets || !text) return kBadArgument;
+    if (!world || !octets || !text) return ZEQ_BAD_ARGUMENT;
     return give(world, text, 2 * size_t{length} + 1, [&](char* out) {
         for (size_t i = 0; i < length; ++i) {
             unsigned first = octets[i] >> 4, second = octets[i] & 15;
             if (packing.lowFirst) std::swap(first, second);
             const bool filled = second == kFiller && i + 1 == length;
-            if (std::max(first, filled ? 0 : second) >= packing.digits.size()) return kBadInput;
+            if (std::max(first, filled ? 0 : second) >= packing.digits.size()) return ZEQ_BAD_INPUT;
             *out++ = packing.digits[first];
             if (!filled) *out++ = packing.digits[second];
         }
         *out = '\0';
-        return kSuccess;
+        return ZEQ_SUCCESS;
     });
 }
 
@@ -177,22 +177,22 @@ char* qorvun::put_ipv6(char* out, std::span<const uint8_t, kIpv6Size> octets) {
 
 int zeqConvertIPAddressToOctet(ZeqGlobal* world, const char* text, unsigned length, unsigned char** octets,
                                unsigned* octetsLength) {
-    if (!world || !text || !octets || !octetsLength) return kBadArgument;
+    if (!world || !text || !octets || !octetsLength) return ZEQ_BAD_ARGUMENT;
     const std::string_view address(text, length);
     const bool isIpv6 = address.find(':') != address.npos;
     const size_t size = isIpv6 ? kIpv6Size : 1 + static_cast<size_t>(std::ranges::count(address, '.'));
     const int code = give(world, octets, size, [&](uint8_t* out) {
         const bool good = isIpv6 ? read_ipv6(address, std::span<uint8_t, kIpv6Size>(out, kIpv6Size))
                                  : read_dotted(address, {out, size});
-        return good ? kSuccess : kBadInput;
+        return good ? ZEQ_SUCCESS : ZEQ_BAD_INPUT;
     });
-    *octetsLength = code == kSuccess ? static_cast<unsigned>(size) : 0;
+    *octetsLength = code == ZEQ_SUCCESS ? static_cast<unsigned>(size) : 0;
     return code;
 }
 
 int zeqConvertOctetToIPAddress(ZeqGlobal* world, const unsigned char* octets, unsigned length, char** text) {
-    if (!world || !octets || !text) return kBadArgument;
-    if (length == 0) return kBadInput;
+    if (!world || !octets || !text) return ZEQ_BAD_ARGUMENT;
+    if (length == 0) return ZEQ_BAD_INPUT;
     const std::span<const uint8_t> address(octets, length);
     constexpr size_t kIpv6Room = 46, kLeastRoom = 16;  // what callers are told to provide
     const bool isIpv6 = length == kIpv6Size;
@@ -206,6 +206,6 @@ int zeqConvertOctetToIPAddress(ZeqGlobal* world, const unsigned char* octets, un
             }
         }
         *out = '\0';
-        return kSuccess;
+        return ZEQ_SUCCESS;
     });
 }

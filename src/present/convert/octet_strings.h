@@ -6,7 +6,6 @@
 #include <span>
 #include <string_view>
 
-#include "core/errors/return_codes.h"
 #include "qorvun/api.h"
 
 namespace qorvun {
@@ -26,9 +25,9 @@ template <class Unit, class Write>
 int give(ZeqGlobal* world, Unit** result, size_t size, Write write) {
     Unit* const given = *result;
     Unit* const room = given ? given : static_cast<Unit*>(zeqGetMemory(world, size));
-    if (!room) return kOutOfMemory;
+    if (!room) return ZEQ_OUT_OF_MEMORY;
     const int code = write(room);
-    if (code == kSuccess)
+    if (code == ZEQ_SUCCESS)
         *result = room;
     else if (!given)
         zeqFreeMemory(world, room);

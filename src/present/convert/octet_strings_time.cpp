@@ -128,37 +128,37 @@ std::optional<TimeStruct> read_octets(const uint8_t* octets) {
 
 int zeqConvertTimeStampToOctet(ZeqGlobal* world, const char* text, unsigned length, unsigned char** octets) {
     constexpr unsigned kLongest = 63;
-    if (!world || !text || !octets || length == 0 || length > kLongest) return kBadArgument;
+    if (!world || !text || !octets || length == 0 || length > kLongest) return ZEQ_BAD_ARGUMENT;
     world->internalFlags &= ~kStyleMask;
     const std::string_view stamp(text, length);
     const Style style = style_of(stamp);
     const auto time = style == Style::Compact ? read_compact(stamp) : read_utc(stamp, style);
-    if (!time) return kBadTime;
+    if (!time) return ZEQ_BAD_TIME;
     const int code = give(world, octets, kTimeStampSize, [&](uint8_t* out) {
         write_octets(*time, out);
-        return kSuccess;
+        return ZEQ_SUCCESS;
     });
-    if (code == kSuccess) world->internalFlags |= static_cast<uint64_t>(style) << kStyleShift;
+    if (code == ZEQ_SUCCESS) world->internalFlags |= static_cast<uint64_t>(style) << kStyleShift;
     return code;
 }
 
 int zeqConvertOctetToTimeStamp(ZeqGlobal* world, const unsigned char* octets, char** text) {
-    if (!world || !octets || !text) return kBadArgument;
+    if (!world || !octets || !text) return ZEQ_BAD_ARGUMENT;
     auto time = read_octets(octets);
-    if (!time) return kBadTime;
+    if (!time) return ZEQ_BAD_TIME;
     const auto style = static_cast<Style>((world->internalFlags & kStyleMask) >> kStyleShift);
-    if (style > Style::Slashes) return kBadArgument;
+    if (style > Style::Slashes) return ZEQ_BAD_ARGUMENT;
     if (style != Style::Compact) {
         time_t instant = 0;
         TimeStruct* utc = &*time;
         int code = zeqGenTimeStructToCalTime(world, utc, &instant);
-        if (code == kSuccess) code = zeqCalTimeToGenTimeStruct(world, instant, 0, &utc);
-        if (code != kSuccess) return code;
+        if (code == ZEQ_SUCCESS) code = zeqCalTimeToGenTimeStruct(world, instant, 0, &utc);
+        if (code != ZEQ_SUCCESS) return code;
     }
     char written[64];
     const auto size = static_cast<size_t>(write_text(written, *time, style));
     return give(world, text, size + 1, [&](char* out) {
         memcpy(out, written, size + 1);
-        return kSuccess;
+        return ZEQ_SUCCESS;
     });
 }

@@ -2,7 +2,6 @@
 // into memory that the caller releases.
 #include <cstring>
 
-#include "core/errors/return_codes.h"
 #include "qorvun/api.h"
 #include "qorvun/values.h"
 #include "values/oid/object_identifier.h"
@@ -15,7 +14,7 @@ constexpr size_t kLongestResult = 2048;  // of those that are allocated
 
 int to_text(ZeqGlobal* record, const EncodedOid* oid, DataBuffer* output, OidKind kind,
             OidNotation notation) {
-    if (!record || !oid || !output) return kBadArgument;
+    if (!record || !oid || !output) return ZEQ_BAD_ARGUMENT;
     char scratch[kLongestResult];
     const bool allocate = !output->value || output->length == 0;
     const std::span<char> room =
@@ -32,7 +31,7 @@ int to_text(ZeqGlobal* record, const EncodedOid* oid, DataBuffer* output, OidKin
         *output = {};
         if (result != OidResult::Success && result != OidResult::NoRoom) return static_cast<int>(result);
         output->value = zeqMalloc(record, length + 1);
-        if (!output->value) return kOutOfMemory;
+        if (!output->value) return ZEQ_OUT_OF_MEMORY;
         memcpy(output->value, scratch, length + 1);
     }
     if (allocate || result == OidResult::Success) output->length = length + 1;
@@ -41,7 +40,7 @@ int to_text(ZeqGlobal* record, const EncodedOid* oid, DataBuffer* output, OidKin
 
 int to_octets(ZeqGlobal* record, const char* text, EncodedOid* output, OidKind kind) {
     if (record) record->runningOperation = 0;
-    if (!record || !text || !output) return kBadArgument;
+    if (!record || !text || !output) return ZEQ_BAD_ARGUMENT;
     uint8_t scratch[kLongestResult];
     const bool allocate = !output->value || output->length == 0;
     const std::span<uint8_t> room = allocate ? std::span(scratch) : std::span(output->value, output->length);
@@ -52,7 +51,7 @@ int to_octets(ZeqGlobal* record, const char* text, EncodedOid* output, OidKind k
         *output = {};
         if (contents.result != OidResult::Success) return static_cast<int>(contents.result);
         output->value = static_cast<uint8_t*>(zeqMalloc(record, contents.size + 1));
-        if (!output->value) return kOutOfMemory;
+        if (!output->value) return ZEQ_OUT_OF_MEMORY;
         memcpy(output->value, scratch, contents.size);
         output->value[contents.size] = 0;
     }

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <utility>
 
-#include "core/errors/return_codes.h"
 #include "core/rules.h"
 #include "qorvun/flags.h"
 #include "qorvun/values.h"
@@ -97,26 +96,26 @@ private:
 // Parts come in the order of the text.
 template <class... Part>
 int write(ZeqGlobal* world, char** output, TimeForm form, int32_t count, const Part*... parts) {
-    if (!world || !output || (!parts || ...)) return kBadTime;
+    if (!world || !output || (!parts || ...)) return ZEQ_BAD_TIME;
     IsoTime value{form, count};
     Places places(value);
     (copy(places.next<Part>(), *parts), ...);
     carry_minutes(value.start);
     carry_minutes(value.end);
-    if (!is_valid(value)) return kBadTime;
+    if (!is_valid(value)) return ZEQ_BAD_TIME;
     if (times_are_canonical(*world)) make_canonical(value);
     const auto put = [&](char* out) { return put_iso_time(out, value); };
-    return give_text(world, output, longest_text(value), put) ? kSuccess : kBadTime;
+    return give_text(world, output, longest_text(value), put) ? ZEQ_SUCCESS : ZEQ_BAD_TIME;
 }
 
 template <class... Part>
 int read(ZeqGlobal* world, const char* text, TimeForm form, int32_t* count, Part*... parts) {
-    if (!world || !text || (parts_of(form).count && !count) || (!parts || ...)) return kBadTime;
+    if (!world || !text || (parts_of(form).count && !count) || (!parts || ...)) return ZEQ_BAD_TIME;
     IsoTime value;
-    if (!read_iso_time(text, form, value)) return kBadTime;
+    if (!read_iso_time(text, form, value)) return ZEQ_BAD_TIME;
     if (count) *count = value.count;
     Places places(value);
-    return (copy(*parts, places.next<Part>()) && ...) ? kSuccess : kBadTime;
+    return (copy(*parts, places.next<Part>()) && ...) ? ZEQ_SUCCESS : ZEQ_BAD_TIME;
 }
 
 }  // namespace

@@ -8,8 +8,6 @@ namespace qorvun {
 
 namespace {
 
-constexpr uint64_t kAcceptSmallZ = 0x8000;  // compatibility flag
-
 bool wants_canonical(uint32_t encodingRules) {
     return is_canonical(encodingRules) || encodingRules == ZEQ_PER_ALIGNED ||
            encodingRules == ZEQ_PER_UNALIGNED;
@@ -27,7 +25,7 @@ std::optional<ScannedTime> check_time(World& world, std::string_view text, TimeT
     } else if (!scanned.complete) {
         report(world, Row::TimeOutOfRange);
     } else if (wants_canonical(record.encodingRules) &&
-               !is_canonical(scanned, record.compatibilityFlags & kAcceptSmallZ)) {
+               !is_canonical(scanned, record.compatibilityFlags & kUncanonicalTimes)) {
         if (record.runningOperation == ZEQ_ENCODING) return scanned;
         report(world, Row::TimeNotUtc);
     }

@@ -4,7 +4,6 @@
 #include <limits>
 #include <optional>
 
-#include "core/errors/return_codes.h"
 #include "core/rules.h"
 #include "qorvun/flags.h"
 #include "qorvun/values.h"
@@ -43,22 +42,22 @@ template <class Number>
 int text_to_numbers(ZeqGlobal* world, const char* text, TimeType type, std::array<Number*, 6> fields,
                     uint32_t* fraction, uint16_t* precision, int* difference) {
     const auto scanned = read_text(text, type);
-    if (!scanned) return kBadTime;
+    if (!scanned) return ZEQ_BAD_TIME;
     // A UTCTime need not be in UTC to be read.
     const bool canonical = type == TimeType::Utc ? scanned->fields == 6 : is_canonical(*scanned, true);
-    if (canonical_only(world) && !canonical) return kBadTime;
+    if (canonical_only(world) && !canonical) return ZEQ_BAD_TIME;
 
     Fraction ofSecond;
     const TimeStruct time = time_value(*scanned, ofSecond);
     if (scanned->fields == 6) ofSecond = as_written(scanned->fraction);
-    if (ofSecond.digits > std::numeric_limits<uint16_t>::max()) return kBadTime;
+    if (ofSecond.digits > std::numeric_limits<uint16_t>::max()) return ZEQ_BAD_TIME;
 
     const int16_t values[] = {time.year, time.month, time.day, time.hour, time.minute, time.second};
     for (size_t i = 0; i < fields.size(); ++i) *fields[i] = static_cast<Number>(values[i]);
     if (fraction) *fraction = static_cast<uint32_t>(ofSecond.value);
     if (precision) *precision = static_cast<uint16_t>(ofSecond.digits);
     *difference = time.utc ? 1 : time.difference;
-    return kSuccess;
+    return ZEQ_SUCCESS;
 }
 
 // `difference` is in minutes; none for UTC.
@@ -67,21 +66,21 @@ int numbers_to_text(ZeqGlobal* world, TimeType type, std::array<uint32_t, 6> fie
     TimeStruct time{};
     int16_t* const places[] = {&time.year, &time.month, &time.day, &time.hour, &time.minute, &time.second};
     for (size_t i = 0; i < fields.size(); ++i) {
-        if (fields[i] > 9999) return kBadTime;
+        if (fields[i] > 9999) return ZEQ_BAD_TIME;
         *places[i] = static_cast<int16_t>(fields[i]);
     }
     const int minutes = difference.value_or(0);
     if (!output || range_fault(time, type) || minutes < -kMaxDifference || minutes > kMaxDifference) {
-        return kBadTime;
+        return ZEQ_BAD_TIME;
     }
     time.utc = !difference;
     time.difference = static_cast<int16_t>(minutes);
-    if (canonical_only(world) && !time.utc) return kBadTime;
+    if (canonical_only(world) && !time.utc) return ZEQ_BAD_TIME;
 
     char* const end = put_time(output, time, ofSecond, type, world && world->encodingRules == ZEQ_BER);
-    if (!end) return kBadTime;
+    if (!end) return ZEQ_BAD_TIME;
     *end = '\0';
-    return kSuccess;
+    return ZEQ_SUCCESS;
 }
 
 // ---- calendar time -------------------------------------------------------------------------------
@@ -134,38 +133,38 @@ std::optional<TimeStruct> local_time(time_t instant, int difference, TimeType ty
 }
 
 int struct_to_calendar(ZeqGlobal* world, const TimeStruct* time, time_t* output, TimeType type) {
-    if (!world || !time || !output) return kBadArgument;
+    if (!world || !time || !output) return ZEQ_BAD_ARGUMENT;
     const auto instant = calendar_time(*time, type);
-    if (!instant) return kBadTime;
+    if (!instant) return ZEQ_BAD_TIME;
     *output = *instant;
-    return kSuccess;
+    return ZEQ_SUCCESS;
 }
 
 int text_to_calendar(ZeqGlobal* world, const char* text, time_t* output, TimeType type) {
-    if (!world || !text || !output) return kBadArgument;
+    if (!world || !text || !output) return ZEQ_BAD_ARGUMENT;
     const auto scanned = read_text(text, type);
-    if (!scanned) return kBadTime;
+    if (!scanned) return ZEQ_BAD_TIME;
     Fraction ignored;
     const TimeStruct time = time_value(*scanned, ignored);
     return struct_to_calendar(world, &time, output, type);
 }
 
 int calendar_to_struct(ZeqGlobal* world, time_t instant, int difference, TimeStruct** output, TimeType type) {
-    if (!world || !output) return kBadArgument;
+    if (!world || !output) return ZEQ_BAD_ARGUMENT;
     const auto time = local_time(instant, difference, type);
-    if (!time) return kBadTime;
+    if (!time) return ZEQ_BAD_TIME;
     if (!*output) *output = static_cast<TimeStruct*>(zeqGetMemory(world, sizeof(TimeStruct)));
-    if (!*output) return kOutOfMemory;
+    if (!*output) return ZEQ_OUT_OF_MEMORY;
     **output = *time;
-    return kSuccess;
+    return ZEQ_SUCCESS;
 }
 
 int calendar_to_text(ZeqGlobal* world, time_t instant, int difference, char** output, TimeType type) {
-    if (!world || !output) return kBadArgument;
+    if (!world || !output) return ZEQ_BAD_ARGUMENT;
     const auto time = local_time(instant, difference, type);
-    if (!time) return kBadTime;
+    if (!time) return ZEQ_BAD_TIME;
     const auto put = [&](char* out) { return put_time(out, *time, type, true); };
-    return give_text(world, output, kLongestTime, put) ? kSuccess : kOutOfMemory;
+    return give_text(world, output, kLongestTime, put) ? ZEQ_SUCCESS : ZEQ_OUT_OF_MEMORY;
 }
 
 }  // namespace

@@ -4,7 +4,6 @@
 // field, f for an optional fraction of a second, and any other character for itself; a time zone may follow.
 #include <cstring>
 
-#include "core/errors/return_codes.h"
 #include "qorvun/values.h"
 #include "values/decimal_fields.h"
 #include "values/text_output.h"
@@ -108,9 +107,9 @@ struct Wanted {
 template <class... Field>
 int read(ZeqGlobal* world, const char* text, std::string_view pattern, Wanted<Field>... wanted) {
     XsdTime value;
-    if (!all_given(world, text, wanted.output...) || !take_time(text, pattern, value)) return kBadTime;
+    if (!all_given(world, text, wanted.output...) || !take_time(text, pattern, value)) return ZEQ_BAD_TIME;
     ((*wanted.output = value.*wanted.field), ...);
-    return kSuccess;
+    return ZEQ_SUCCESS;
 }
 
 // A number and its designator. A number that belongs to a later component is left, and this one is 0.
@@ -183,12 +182,12 @@ char* put_part(char* out, char part, const XsdTime& value) {
 
 int write(ZeqGlobal* world, std::string_view pattern, const XsdTime& value, char** output) {
     constexpr size_t kWithoutFraction = 40;
-    if (!world || !output || !is_valid(value)) return kBadTime;
+    if (!world || !output || !is_valid(value)) return ZEQ_BAD_TIME;
     const auto put = [&](char* out) {
         for (const char part : pattern) out = put_part(out, part, value);
         return put_zone(out, value.zone);
     };
-    return give_text(world, output, kWithoutFraction + value.digits, put) ? kSuccess : kBadTime;
+    return give_text(world, output, kWithoutFraction + value.digits, put) ? ZEQ_SUCCESS : ZEQ_BAD_TIME;
 }
 
 char* put_component(char* out, uint32_t value, char designator) {
@@ -290,33 +289,33 @@ int zeqDurationToInts(ZeqGlobal* world, const char* text, uint8_t* negative, uin
                       uint32_t* months, uint32_t* days, uint32_t* hours, uint32_t* minutes, uint32_t* seconds,
                       char** fraction, uint32_t* digits) {
     if (!all_given(world, text, negative, years, months, days, hours, minutes, seconds, fraction, digits)) {
-        return kBadTime;
+        return ZEQ_BAD_TIME;
     }
     std::string_view rest = text;
     *negative = take(rest, '-');
-    if (!take(rest, 'P') || (digit_run(rest) == 0 && !rest.starts_with('T'))) return kBadTime;
+    if (!take(rest, 'P') || (digit_run(rest) == 0 && !rest.starts_with('T'))) return ZEQ_BAD_TIME;
     if (!take_component(rest, 'Y', *years) || !take_component(rest, 'M', *months) ||
         !take_component(rest, 'D', *days)) {
-        return kBadTime;
+        return ZEQ_BAD_TIME;
     }
     // Without a T, nothing that follows counts.
     if (!take(rest, 'T')) rest = {};
     if (!take_component(rest, 'H', *hours) || !take_component(rest, 'M', *minutes) ||
         !take_component(rest, 'S', *seconds)) {
-        return kBadTime;
+        return ZEQ_BAD_TIME;
     }
     *fraction = nullptr;
     *digits = 0;
-    if (!take(rest, '.')) return kSuccess;
+    if (!take(rest, '.')) return ZEQ_SUCCESS;
     take_fraction(rest, *fraction, *digits);
-    return *fraction ? kSuccess : kBadTime;
+    return *fraction ? ZEQ_SUCCESS : ZEQ_BAD_TIME;
 }
 
 int zeqIntsToDuration(ZeqGlobal* world, uint8_t negative, uint32_t years, uint32_t months, uint32_t days,
                       uint32_t hours, uint32_t minutes, uint32_t seconds, const char* fraction,
                       uint32_t digits, char** output) {
     constexpr size_t kWithoutFraction = 80;
-    if (!world || !output || (digits && !fraction)) return kBadTime;
+    if (!world || !output || (digits && !fraction)) return ZEQ_BAD_TIME;
 
     const bool date = years || months || days, wholeSeconds = seconds || digits;
     const bool time = hours || minutes || wholeSeconds;
@@ -336,5 +335,5 @@ int zeqIntsToDuration(ZeqGlobal* world, uint8_t negative, uint32_t years, uint32
         *out++ = 'S';
         return out;
     };
-    return give_text(world, output, kWithoutFraction + digits, put) ? kSuccess : kBadTime;
+    return give_text(world, output, kWithoutFraction + digits, put) ? ZEQ_SUCCESS : ZEQ_BAD_TIME;
 }
