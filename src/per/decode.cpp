@@ -35,6 +35,8 @@ inline Bit Decoder::decode_form(Form form, const Plan& plan, uint8_t* place, Bit
     switch (form) {
         case Form::Unknown:
             return decode_with_care(plan, place, at);
+        case Form::Small:
+            return decode_small_value(plan, place, at);
         case Form::Boolean:
             return decode_boolean(plan, place, at);
         case Form::Null:

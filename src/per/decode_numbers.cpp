@@ -9,6 +9,14 @@
 
 namespace qorvun::per {
 
+Bit Decoder::decode_small_value(const Plan& plan, uint8_t* place, Bit at) {
+    uint64_t number;
+    if (!read_small(plan.small, at, number)) return decode_with_care(plan, place, at);
+    const Frame frame(world_, plan.type);
+    put_uint(own_place(plan, place), plan.small.width, number);
+    return at;
+}
+
 Bit Decoder::decode_boolean(const Plan& plan, uint8_t* place, Bit at) {
     const Frame frame(world_, plan.type);
     const bool value = read_bit(at);

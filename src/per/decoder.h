@@ -43,21 +43,28 @@ private:
     Bit decode_outermost(const TypeRef& type, void** value, Bit at);
     [[gnu::noinline]] Bit decode_with_care(const Plan& plan, uint8_t* place, Bit at);
 
-    // False when there is no such field, or its bits are no value of the root.
-    bool decode_small(const SmallField& field, uint8_t* place, Bit& at) const {
-        if (!field.width) return false;
+    // False, and nothing is read, when the bits are no value of the root.
+    bool read_small(const SmallField& field, Bit& at, uint64_t& number) const {
         const unsigned size = field.size_at(at);
         const uint64_t offset = first_bits(peek(at), size);
         if (size > limit_ - at || offset > field.span) [[unlikely]]
             return false;
-        put_uint(place, field.width, static_cast<uint64_t>(field.lower) + offset);
+        number = static_cast<uint64_t>(field.lower) + offset;
         at += size;
+        return true;
+    }
+    // False also when there is no such field.
+    bool decode_small(const SmallField& field, uint8_t* place, Bit& at) const {
+        uint64_t number;
+        if (!field.width || !read_small(field, at, number)) return false;
+        put_uint(place, field.width, number);
         return true;
     }
     bool read_extension_bit(const Plan& plan, Bit& at) const { return plan.hasExtensionBit && read_bit(at); }
 
     // ---- numbers
 
+    Bit decode_small_value(const Plan& plan, uint8_t* place, Bit at);
     Bit decode_boolean(const Plan& plan, uint8_t* place, Bit at);
     Bit decode_null(const Plan& plan, uint8_t* place, Bit at);
     Bit decode_integer(const Plan& plan, uint8_t* place, Bit at);

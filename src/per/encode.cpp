@@ -28,6 +28,8 @@ inline Bit Encoder::encode_form(Form form, const Plan& plan, uint8_t* place, Bit
     switch (form) {
         case Form::Unknown:
             return encode_with_care(plan, place, at);
+        case Form::Small:
+            return encode_small_value(plan, place, at);
         case Form::Boolean:
             return encode_boolean(plan, place, at);
         case Form::Null:

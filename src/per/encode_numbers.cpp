@@ -5,6 +5,12 @@
 
 namespace qorvun::per {
 
+Bit Encoder::encode_small_value(const Plan& plan, uint8_t* place, Bit at) {
+    const uint64_t offset = plan.small.offset_of(place);
+    if (offset > plan.small.span || !has_room(at)) return encode_with_care(plan, place, at);
+    return put_in_room(at, offset, plan.small.size_at(at));
+}
+
 Bit Encoder::encode_boolean(const Plan& plan, uint8_t* place, Bit at) {
     const Frame frame(world_, plan.type);
     const bool value = *place != 0;

@@ -222,13 +222,15 @@ Bit Encoder::encode_short_view(const Plan& plan, uint8_t* place, Bit at) {
     return put_short<kWay>(plan, place, units, string.count, at);
 }
 
-// A count and a pointer need no call, and so no registers saved.
+// A count with a pointer, or with the contents behind it, needs no call, and so no registers saved.
 template <Form kWay>
 Bit Encoder::encode_short(const Plan& plan, uint8_t* place, Bit at) {
-    if (plan.sizes.storage != Storage::Pointer || plan.sizes.hasRules)
+    const bool isPointed = plan.sizes.storage == Storage::Pointer;
+    if ((!isPointed && plan.sizes.storage != Storage::Inline) || plan.sizes.hasRules)
         return encode_short_view<kWay>(plan, place, at);
     const ValueRef value = value_of(plan, place);
-    return put_short<kWay>(plan, place, value.data_pointer(), value.count_field(), at);
+    return put_short<kWay>(plan, place, isPointed ? value.data_pointer() : value.data(), value.count_field(),
+                           at);
 }
 
 template Bit Encoder::encode_short<Form::ShortBits>(const Plan&, uint8_t*, Bit);

@@ -54,6 +54,7 @@ private:
 
     // ---- numbers
 
+    Bit encode_small_value(const Plan& plan, uint8_t* place, Bit at);
     Bit encode_boolean(const Plan& plan, uint8_t* place, Bit at);
     Bit encode_null(const Plan& plan, Bit at);
     Bit encode_integer(const Plan& plan, uint8_t* place, Bit at);

@@ -88,6 +88,10 @@ public:
             default:
                 break;
         }
+        if (const SmallField small = small_field_of(plan, type); small.width) {
+            plan.small = small;
+            plan.way = Form::Small;
+        }
         if (plans_.are_traced()) plan.way = Form::Unknown;
         return plan;
     }
@@ -126,14 +130,11 @@ private:
         plan.range = Range::of(plan.hugeBits <= 16 ? shortSpan : span.size() - 1, aligned_);
     }
 
-    SmallField small_field_of(const TypeRef& type) const {
-        const Form form = form_of(type);
-        if (behind_pointer(type.record()) || plans_.are_traced()) return {};
+    static SmallField small_field_of(const Plan& plan, const TypeRef& type) {
+        const Form form = plan.form;
         if (form == Form::Boolean) return {{1, 0}, 1, 1, 0};
         if ((form != Form::Integer && form != Form::Enumerated) || !is_field_width(type->fieldWidth))
             return {};
-
-        const Plan& plan = plans_.known(type);
         if (plan.range.isCounted || plan.range.bits > 32) return {};
         auto lower = static_cast<int64_t>(plan.lower);
         if (form == Form::Enumerated) {
@@ -290,8 +291,11 @@ private:
         Part part{};
         part.plan = &plans_.of(type);
         part.field = field;
-        part.small = small_field_of(type);
         part.behindPointer = behind_pointer(type.record());
+        const Form form = form_of(type);
+        const bool isNumber = form == Form::Boolean || form == Form::Integer || form == Form::Enumerated;
+        if (isNumber && !part.behindPointer && plans_.known(type).way == Form::Small)
+            part.small = part.plan->small;
         return part;
     }
 

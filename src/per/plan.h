@@ -36,6 +36,9 @@ enum class Form : uint8_t {
     Choice,
     Elements,
 
+    // The way of a SmallField that no parent codes in passing: it lies behind a pointer, or alone.
+    Small,
+
     // The ways of strings that are usually short.
     ShortBits,
     ShortOctets,   // also characters without an alphabet
@@ -61,8 +64,8 @@ struct ShortField {
     unsigned size_at(Bit at) const { return bits + (-(at + bits) & alignMask); }
 };
 
-// A BOOLEAN, INTEGER or ENUMERATED that lies in its parent and travels as such a field. The parent codes it
-// in passing, and leaves any other value or bits to its plan.
+// A BOOLEAN, INTEGER or ENUMERATED that travels as such a field. A parent that it lies in codes it in
+// passing, and leaves any other value or bits to its plan.
 struct SmallField : ShortField {
     uint8_t width;  // of the stored number; 0: the value is no such field
     uint32_t span;
@@ -173,6 +176,7 @@ struct Plan {
     union {
         Sizes sizes;
         Structure structure;
+        SmallField small;
     };
 };
 
