@@ -85,19 +85,4 @@ XmlCategory _zeq_xmlCategoryOf(Kind kind) {
     }
 }
 
-bool _zeq_is_constructed(const TypeRecord& type) {
-    const KindTraits& traits = traits_of(static_cast<Kind>(type.kind));
-    switch (traits.family) {
-        case Family::Any:
-        case Family::OpenType:
-        case Family::Components:
-        case Family::Choice:
-        case Family::SetOf:
-        case Family::SequenceOf:
-            return has_xml_form(traits);
-        default:
-            return false;
-    }
-}
-
 }  // namespace qorvun

@@ -30,7 +30,4 @@ enum class XmlCategory : uint8_t {
 };
 XmlCategory _zeq_xmlCategoryOf(Kind kind);
 
-// Whether the content of such a value is made of elements.
-bool _zeq_is_constructed(const TypeRecord& type);
-
 }  // namespace qorvun
