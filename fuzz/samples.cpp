@@ -104,6 +104,8 @@ std::vector<Sample> records() {
         {octets(), longText},
         {octets(Store::Linked), "'41'H " + longText},
         {bits().implicit(1000), longText},
+        {integer().tagged(2).tagged(1), "5"},
+        {name.tagged(10, TagClass::Application), "{given \"John\", family \"Smith\"}"},
         {name, "{given \"John\", initial \"P\", family \"Smith\"}"},
         {person,
          "{name {given \"John\", family \"Smith\"}, title \"Dr\", number 5, roles {a}, "

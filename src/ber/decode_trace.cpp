@@ -5,6 +5,7 @@
 #include "ber/decoder.h"
 #include "ber/trace_line.h"
 #include "codec/contents_octets.h"
+#include "codec/trace_path.h"
 #include "core/memory/release.h"
 #include "core/memory/work_text.h"
 #include "model/names.h"
@@ -37,7 +38,7 @@ TraceLevel read_level(const uint8_t*& at) {
 
 // A value's lines stand as deep as the values around it have identifiers.
 unsigned BerDecoder::levels_of(const ContextFrame& frame) const {
-    return std::max<unsigned>(1, wrappers_of({schema_, frame.type}));
+    return frame.type ? std::max<unsigned>(1, wrappers_of({schema_, frame.type})) : 1;
 }
 
 unsigned BerDecoder::depth_of(const ContextFrame& frame) const {
@@ -48,15 +49,16 @@ unsigned BerDecoder::depth_of(const ContextFrame& frame) const {
 }
 
 unsigned BerDecoder::trace_level() const {
-    const ContextFrame& frame = *world_.call.errorContext;
-    return world_.mode.tracing ? depth_of(frame) + levels_of(frame) : 0;
+    if (!world_.mode.tracing) return 0;
+    const ContextFrame frame = traced_value(world_);
+    return depth_of(frame) + levels_of(frame);
 }
 
 void BerDecoder::output_value(const uint8_t* contents, const char* text, const uint8_t* held) {
     WorkVec<TraceLevel> levels(world_);
     for (const uint8_t* at = position_; at < contents;) levels.push_back(read_level(at));
     if (held) levels.push_back(read_level(held));
-    const ContextFrame& frame = *world_.call.errorContext;
+    const ContextFrame frame = traced_value(world_);
     const ContextFrame& parent = *frame.parent;
     output_line(world_, {.fieldName = parent.child ? component_name(world_.schema, *parent.child) : nullptr,
                          .fieldNumber = static_cast<uint32_t>(parent.number),
@@ -116,7 +118,7 @@ void BerDecoder::trace_kept(Octets encoding) {
 }
 
 void BerDecoder::trace_end_of_contents(size_t level) {
-    const ContextFrame& frame = *world_.call.errorContext;
+    const ContextFrame frame = traced_value(world_);
     if (level == kInnermost) level = levels_of(frame) - 1;
     output_line(world_, {.kind = TraceRecord::Kind::EndOfContents,
                          .nestedLevel = depth_of(frame) + static_cast<unsigned>(level),

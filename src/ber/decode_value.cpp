@@ -104,11 +104,11 @@ const uint8_t* BerDecoder::decode_tagged(Target target, size_t tag, const uint8_
     if (tag >= tags.size() || (is_fixed_open_type(type.kind()) && tag >= wrappers_of(type)))
         return decode_contents(target, at, extent);
     const Header inner = read_wrapped(type, tags[tag], at, extent);
-    const uint8_t* const behind = inner.extent.tag() == tags[tag]
-                                      ? decode_tagged(target, tag + 1, inner.contents, inner.extent)
-                                      : skip_unknown(at, inner);
+    const bool isExpected = inner.extent.tag() == tags[tag];
+    const uint8_t* const behind =
+        isExpected ? decode_tagged(target, tag + 1, inner.contents, inner.extent) : nullptr;
     const Frame frame(world_, target.type);
-    return close_wrapper(at, behind, extent, tag - 1);
+    return close_wrapper(at, isExpected ? behind : skip_unknown(at, inner), extent, tag - 1);
 }
 
 Header BerDecoder::read_wrapped(const TypeRef& type, uint16_t tag, const uint8_t* at, const Extent& extent) {

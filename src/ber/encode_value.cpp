@@ -5,6 +5,7 @@
 #include "ber/encoder.h"
 #include "ber/iso_layout.h"
 #include "codec/contents_octets.h"
+#include "codec/trace_path.h"
 #include "model/names.h"
 #include "qorvun/variables.h"
 #include "values/time/time_checks.h"
@@ -106,7 +107,7 @@ uint8_t* BerEncoder::begin_all_levels(const TypeRef& type, uint8_t* at, uint64_t
 // ---- traces -----------------------------------------------------------------------------------------------
 
 void BerEncoder::trace_value(const TypeRef& type, std::span<const TraceLevel> levels) {
-    const ContextFrame& parent = *world_.call.errorContext->parent;
+    const ContextFrame& parent = *traced_value(world_).parent;
     const bool isPdu = parent.kind == FrameKind::Root;
     output_line(world_, {.fieldName = parent.child ? component_name(schema_, *parent.child) : nullptr,
                          .fieldNumber = static_cast<uint32_t>(parent.number),

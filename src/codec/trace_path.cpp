@@ -21,6 +21,11 @@ unsigned level_under(const ContextFrame* parent) {
 
 }  // namespace
 
+ContextFrame traced_value(const World& world) {
+    const ContextFrame* const innermost = world.call.errorContext;
+    return innermost->kind == FrameKind::Root ? ContextFrame{innermost, nullptr} : *innermost;
+}
+
 TraceRecord line_under(const World& world, const ContextFrame* parent, const TypeRecord* type) {
     TraceRecord line{.type = type, .nestedLevel = level_under(parent), .category = Category::Length};
     while (is_open_type(*parent)) parent = parent->parent;
@@ -38,7 +43,7 @@ TraceRecord line_under(const World& world, const ContextFrame* parent, const Typ
 }
 
 TraceRecord own_line(const World& world) {
-    const ContextFrame& frame = *world.call.errorContext;
+    const ContextFrame frame = traced_value(world);
     return line_under(world, frame.parent, frame.type);
 }
 

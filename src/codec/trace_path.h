@@ -9,6 +9,10 @@
 
 namespace qorvun {
 
+// The frame of the value that a line is about. It always has a parent, and the way up ends at the call's own
+// frame: where a walker has opened none, it is that of a value without a type.
+ContextFrame traced_value(const World& world);
+
 // Of the category Length; that and the text are the caller's to fill in.
 TraceRecord own_line(const World& world);
 TraceRecord line_under(const World& world, const ContextFrame* parent, const TypeRecord* type);

@@ -226,7 +226,7 @@ const uint8_t* Decoder::pass_unknown_alternative(Frame& frame, const ValueRef& c
         frame.enter(*holder, index + 1);
         std::ranges::copy(encoding,
                           relay_alternative(world_, choice, unsigned_of(tagOctets), encoding.size()));
-        if (trace_) trace_.relayed(encoding);
+        if (trace_) trace_.relayed(*holder, encoding);
     }
     return at;
 }

@@ -209,7 +209,7 @@ uint8_t* Encoder::encode_choice(const Plan& plan, uint8_t* place, uint8_t* at) {
     } else {
         const DataBuffer encoding = RelayedExtensions::kept(world_, alternative.value)[0];
         at = write_relayed(at, encoding);
-        if (trace_) trace_.relayed({static_cast<const uint8_t*>(encoding.value), encoding.length});
+        if (trace_) trace_.relayed(field, {static_cast<const uint8_t*>(encoding.value), encoding.length});
     }
     return at;
 }

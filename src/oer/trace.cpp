@@ -43,8 +43,8 @@ void Trace::skipped() {
     end();
 }
 
-void Trace::relayed(std::span<const uint8_t> encoding) {
-    begin(world_.type(world_.call.errorContext->child->type).record());
+void Trace::relayed(const FieldRecord& holder, std::span<const uint8_t> encoding) {
+    begin(world_.type(holder.type).record());
     note(encoding.size(), [&] { return trace_octets(world_, encoding); });
     end();
 }

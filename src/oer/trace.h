@@ -36,7 +36,7 @@ public:
 
     // The whole line of an element that is dropped, and of an extension that is relayed.
     void skipped();
-    void relayed(std::span<const uint8_t> encoding);
+    void relayed(const FieldRecord& holder, std::span<const uint8_t> encoding);
 
 private:
     static TraceRecord* new_line(World& world);

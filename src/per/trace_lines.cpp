@@ -21,7 +21,8 @@ using Category = TraceRecord::Category;
 
 void Tracer::print(Category category, int64_t length, bool hasLength, const char* text, uint32_t fragment) {
     TraceRecord line = own_line(world_);
-    if (line.type->kind == static_cast<uint32_t>(Kind::Skipped)) line.kind = TraceRecord::Kind::Skipped;
+    if (line.type && line.type->kind == static_cast<uint32_t>(Kind::Skipped))
+        line.kind = TraceRecord::Kind::Skipped;
     line.category = category;
     line.length = length;
     line.lengthEncoded = hasLength;

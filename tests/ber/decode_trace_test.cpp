@@ -78,6 +78,17 @@ TEST(BerDecodeTrace, ShowsWhatBecomesOfAValue) {
 )");
 }
 
+TEST(BerDecodeTrace, ShowsAWrongTagInsideOfAnExplicitOneAsSkipped) {
+    const Type tagged = integer().tagged(1).named("T");
+    TestWorld world({tagged}, {.links = kBerLinks});
+    world->decodingFlags |= DEBUGPDU;
+    std::string result;
+    const std::string lines = printed(world, [&] { result = world.decode(tagged, "A1 03 01 01 FF"); });
+    EXPECT_EQ(result.substr(0, 6), "D0033E");
+    EXPECT_TRUE(lines.ends_with("*SKIPPED*: tag = [UNIVERSAL 1] primitive; length = 1\n      <skipped>\n"))
+        << lines;
+}
+
 TEST(BerDecodeTrace, ShowsValuesAsWhatTheyAreAndNoLongerThanALine) {
     std::string manyArcs = "06 18 2A";
     for (int i = 0; i < 23; ++i) manyArcs += " 07";

@@ -7,6 +7,7 @@
 #include "support/json_codec.h"
 #include "support/oer_links.h"
 #include "support/per_link.h"
+#include "support/printed.h"
 #include "support/xer_link.h"
 
 namespace qorvun::test {
@@ -153,6 +154,36 @@ TEST_P(UnderEveryRule, ContainedValuesGiveTheirScratchBack) {
     const uint64_t before = CountingMemory::take_peak();
     ASSERT_EQ(encode(list, made), 0) << world.message();
     EXPECT_LT(CountingMemory::take_peak() - before, 4 * encoding_.size() + 64 * 1024);
+}
+
+// Outermost values have no frame around them, and only a decoder that prints its messages goes on after one.
+TEST_P(UnderEveryRule, ATraceChangesNothingForADamagedMessage) {
+    const Type tagged = integer().tagged(2).tagged(1).named("Tagged");
+    const Type rec =
+        sequence("Rec", {{"value", selected().tagged(0)}, {"code", tagged}}).extensible().tagged(3);
+    const std::pair<Type, const char*> cases[] = {
+        {tagged, "5"},
+        {rec, "{value Flag : TRUE, code 2}"},
+        {choice("Either", {{"a", tagged}, {"b", null()}}).extensible().tagged(4), "a : 5"},
+        {sequence_of(tagged).named("List").tagged(5), "{5}"},
+        {containing(tagged).named("Same").tagged(6), "CONTAINING 5"},
+        {containing(tagged, ZEQ_BER).named("Other"), "CONTAINING 5"}};
+    for (const auto& [type, value] : cases) {
+        TestWorld& world = start({type, tagged, number, flag, text}, AUTOMATIC_ENCDEC);
+        const std::vector<uint8_t> good = world.octets_of(world.encode(type, value));
+        ASSERT_EQ(world.code(), 0) << value << ": " << world.message();
+        for (size_t bit = 0; bit < 8 * good.size(); ++bit) {
+            std::vector<uint8_t> damaged = good;
+            damaged[bit / 8] ^= 1 << bit % 8;
+            const auto outcome = [&, &type = type](uint32_t flags) {
+                std::string result;
+                zeqSetFlags(world, AUTOMATIC_ENCDEC | flags);
+                printed(world, [&] { result = world.decode(type, world.notation_of(damaged)); });
+                return result;
+            };
+            EXPECT_EQ(outcome(DEBUGPDU), outcome(PRINT_ERRORS)) << world.notation_of(damaged);
+        }
+    }
 }
 
 TEST_P(UnderEveryRule, HooksThatAreMissingAreNotCalled) {
