@@ -143,6 +143,28 @@ TEST(BerDecodeComponents, ManyComponents) {
     EXPECT_EQ(world.decode(one, "04 01 41"), "other : '040141'H");
 }
 
+TEST(BerDecodeComponents, ASetHasMoreComponentsThanAWordHasBits) {
+    constexpr uint8_t kMany = 70, kFirstTag = 31;
+    std::vector<Member> members;
+    std::string value, others;  // all but the last component, backwards
+    const auto encoding_of = [](uint8_t i) {
+        return ' ' + to_hex(std::vector<uint8_t>{0x9F, static_cast<uint8_t>(kFirstTag + i), 1, i});
+    };
+    for (uint8_t i = 0; i < kMany; ++i) {
+        members.emplace_back("m" + std::to_string(i), integer().implicit(kFirstTag + i));
+        value += (i ? ", " : "{") + members.back().name + ' ' + std::to_string(i);
+        if (i != kMany - 1) others = encoding_of(i) + others;
+    }
+    const Type all = set("All", members);
+    const std::string last = encoding_of(kMany - 1);
+    const auto with = [&](const std::string& more) { return "31 80" + more + others + " 00 00"; };
+    expect_decoded({
+        {all, with(last).c_str(), (value + "}").c_str()},
+        {all, with("").c_str(), "D0049E: Field omitted: \"m69\""},
+        {all, with(last + last).c_str(), "D0048E: Field repeated: \"m69\""},
+    });
+}
+
 TEST(BerDecodeComponents, Elements) {
     const Type numbers = sequence_of(integer());
     for (const Type& form : every_form(numbers))

@@ -2,6 +2,7 @@
 #include <sstream>
 
 #include "ber/decode_cases.h"
+#include "qorvun/variables.h"
 #include "support/printed.h"
 
 namespace qorvun::test {
@@ -88,14 +89,36 @@ TEST(BerDecodeOpenTypes, ContentsConstraint) {
         const Type type = containing(rec, ZEQ_BER, string);
         const bool isBits = string.spec().kind == Kind::BitsPointer;
         TestWorld world({type, rec}, {.links = kBerLinks});
-        EXPECT_EQ(world.decode(type, isBits ? "03 06 00 30 03 02 01 05" : "04 05 30 03 02 01 05"),
-                  "CONTAINING {a 5}");
-        EXPECT_EQ(world.decode(type, isBits ? "23 80 03 03 00 30 03 03 04 00 02 01 05 00 00"
-                                            : "24 80 04 02 30 03 04 03 02 01 05 00 00"),
-                  "CONTAINING {a 5}");
+        const char* const whole = isBits ? "03 06 00 30 03 02 01 05" : "04 05 30 03 02 01 05";
+        const char* const inSegments = isBits ? "23 80 03 03 00 30 03 03 04 00 02 01 05 00 00"
+                                              : "24 80 04 02 30 03 04 03 02 01 05 00 00";
+        for (const char* encoding : {whole, inSegments})
+            EXPECT_EQ(world.decode(type, encoding), "CONTAINING {a 5}");
         EXPECT_EQ(world.decode(type, isBits ? "03 04 00 30 01 02" : "04 03 30 01 02").substr(0, 6), "D0122S");
         EXPECT_EQ(world.decode(type, isBits ? "03 01 00" : "04 00").substr(0, 6), "D0260E");
+
+        world->internalFlags |= 0x20;  // leaves the string as it is
+        for (const char* encoding : {whole, inSegments})
+            EXPECT_EQ(world.decode(type, encoding),
+                      isBits ? "'0011000000000011000000100000000100000101'B" : "'3003020105'H");
     }
+}
+
+TEST(BerDecodeOpenTypes, AHookCanDecodeThroughTheEntryForOpenTypes) {
+    const Type type = containing(octets(), ZEQ_BER);
+    TestWorld world({type}, {.links = kBerLinks});
+    static uint64_t left;
+    UserHookTable hooks{};
+    hooks.decode = [](ZeqGlobal* record, int* pdunum, DataBuffer* input, void** value) {
+        auto* address = static_cast<uint8_t*>(input->value);
+        left = input->length;
+        return zeqBerDecodeOpenTypeFp(record, pdunum, &address, &left, value, 0);
+    };
+    world->userHookTable = &hooks;
+    EXPECT_EQ(world.decode(type, "04 05 04 02 41 42 FF"), "CONTAINING '4142'H");
+    EXPECT_EQ(left, 1u);
+    world.decode(type, "04 03 04 02 41");
+    EXPECT_EQ(world.code(), ZEQ_END_OF_INPUT);
 }
 
 TEST(BerDecodeOpenTypes, RelaySafeTypesKeepWhatTheyDontKnow) {

@@ -46,6 +46,12 @@ TEST(BerDecodeValues, ObjectIdentifiers) {
             {form, "06 03 2A 86 48", "{1 2 840}"},
             {form, "06 00", "D0037E"},
         });
+    for (const Store store : {Store::Inline, Store::Pointer, Store::Linked})
+        expect_decoded({
+            {oid(store).size(0, 3), "06 02 2A 03", "{1 2 3}"},
+            {oid(store).size(0, 3), "06 03 2A 03 04",
+             "D0063S: Size constraint violated, length of value = 4"},
+        });
     expect_decoded({
         {oid(Store::Pointer), "06 02 2A 86", "D0037E"},  // the last subidentifier is cut
         {oid(Store::Pointer), "06 02 80 01", "D0024E"},

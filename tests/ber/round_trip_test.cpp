@@ -24,6 +24,9 @@ const std::vector<Everywhere> kValues = {
     {"VisibleString", visible().size(0, 8), "\"Jones\"", "1A 05 4A 6F 6E 65 73"},
     {"BMPString", bmp(), "\"AB\"", "1E 04 00 41 00 42"},
     {"OBJECT IDENTIFIER", oid(), "{2 100 3}", "06 03 81 34 03"},
+    {"TIME-OF-DAY", iso_time(32), "\"12:34:56\"", "1F 20 06 31 32 33 34 35 36"},  // X.690 8.26
+    {"DATE-TIME", iso_time(33), "\"2020-01-31T12:34:56\"",
+     "1F 21 0E 32 30 32 30 30 31 33 31 31 32 33 34 35 36"},
     {"SEQUENCE OF", sequence_of(integer()).size(0, 4), "{1, 2, 3}", "30 09 02 01 01 02 01 02 02 01 03",
      "30 80 02 01 01 02 01 02 02 01 03 00 00"},
     {"empty SEQUENCE OF", sequence_of(integer()).size(0, 4), "{}", "30 00", "30 80 00 00"},
@@ -57,6 +60,27 @@ TEST(Utf8Strings, AreAsLongAsTheyHaveCharacters) {
         EXPECT_EQ(world.encode(pair, "{two \"abc\"}").substr(0, 6), "E0016S");
         EXPECT_EQ(world.decode(pair, "30 05 0C 03 61 62 63").substr(0, 6), "D0063S");
     }
+}
+
+TEST(RemovedComponents, AreNeitherSentNorTaken) {
+    const std::vector<Member> members = {{"old", boolean(), obsolete}, {"a", integer()}};
+    const Type rec = sequence("Rec", members), all = set("All", members), one = choice("One", members);
+    const char* const refused = "D0121E: Encoding contains a value for a removed field";
+    expect_same_in_every_form({kBerLinks, ZEQ_DER}, rec, "{a 5}", "30 03 02 01 05");
+    expect_same_in_every_form({kBerLinks, ZEQ_DER}, all, "{a 5}", "31 03 02 01 05");
+    expect_same_in_every_form({kBerLinks, ZEQ_DER}, one, "a : 5", "02 01 05");
+    expect_decoded({
+        {rec, "30 06 01 01 FF 02 01 05", refused},
+        {all, "31 06 02 01 05 01 01 FF", refused},
+        {one, "01 01 FF", refused},
+    });
+
+    TestWorld world({one}, {.links = kBerLinks});
+    const ValueRef value = world.ref(one, world.make(one, "a : 5"));
+    put_uint(value.place, value.type->fieldWidth, 1);
+    DataBuffer output{};
+    EXPECT_NE(zeqEncode(world, 1, value.place, &output), 0);
+    EXPECT_TRUE(world.message().starts_with("E0009S: Out-of-range CHOICE selector: 1")) << world.message();
 }
 
 // DER and CER compare lists with their DEFAULT, so they need the comparer.
@@ -135,16 +159,16 @@ TEST(Traces, AreTheSameInBothDirections) {
         const char* line;
     } cases[] = {{kRecord, kRecordValue, "\n  number INTEGER: tag = [APPLICATION 2]"},
                  {strings, stringsValue, "\n  tag = [3] constructed; length = 6\n    0xa38005000000\n"}};
-    for (const auto& [type, value, line] : cases)
+    for (const auto& c : cases)
         for (const uint32_t rules : {ZEQ_BER, ZEQ_CER}) {
             world.use(rules);
-            const std::string octets = world.encode(type, value);
+            const std::string octets = world.encode(c.type, c.value);
             world->encodingFlags |= DEBUGPDU;
             world->decodingFlags |= DEBUGPDU;
-            const std::string sent = printed(world, [&] { world.encode(type, value); });
-            const std::string received = printed(world, [&] { world.decode(type, octets); });
+            const std::string sent = printed(world, [&] { world.encode(c.type, c.value); });
+            const std::string received = printed(world, [&] { world.decode(c.type, octets); });
             EXPECT_EQ(sent, received) << rules;
-            EXPECT_NE(sent.find(line), std::string::npos) << sent;
+            EXPECT_NE(sent.find(c.line), std::string::npos) << sent;
             world->encodingFlags = world->decodingFlags = NOTRAPPING;
         }
 }

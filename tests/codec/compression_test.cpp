@@ -4,6 +4,7 @@
 
 #include "core/memory/memory.h"
 #include "qorvun/link.h"
+#include "support/has_zlib.h"
 #include "support/test_world.h"
 
 namespace qorvun::test {
@@ -11,6 +12,9 @@ namespace {
 
 class Compression : public testing::Test {
 protected:
+    void SetUp() override {
+        if (!kHasZlib) GTEST_SKIP() << "built without zlib";
+    }
     DataBuffer buffer(std::vector<uint8_t>& octets) { return {octets.size(), octets.data()}; }
 
     TestWorld world{{integer()}, {.links = {zeqLinkZlib}}};
@@ -119,6 +123,48 @@ TEST(CompressionServices, CheckTheirArguments) {
     input.length = 0;
     EXPECT_EQ(zeqCompress(world, &input, &output, 0), 0);
     EXPECT_EQ(output.value, nullptr);
+}
+
+// The method of this application puts an octet, its `info`, in front of the encoding.
+TEST(CompressionServices, CallTheFunctionsOfTheApplication) {
+    const CompSizeEstimator estimate = [](const void*, uint64_t length, void*) -> int64_t {
+        return length + 100;
+    };
+    const CompressFunction compress = [](ZeqGlobal*, void* output, uint64_t* room, const void* input,
+                                         uint64_t length, void* info) {
+        EXPECT_EQ(*room, length + 100);
+        memcpy(output, info, 1);
+        memcpy(static_cast<char*>(output) + 1, input, length);
+        *room = length + 1;
+        return 0;
+    };
+    const CompressFunction expand = [](ZeqGlobal*, void* output, uint64_t* room, const void* input,
+                                       uint64_t length, void* info) {
+        if (memcmp(input, info, 1) != 0) return -7;
+        EXPECT_EQ(*room, length - 1);
+        memcpy(output, static_cast<const char*>(input) + 1, length - 1);
+        return 0;
+    };
+    const Type number = integer();
+    TestWorld world({number}, {.links = {zeqLinkBer}});
+    uint8_t mark = 0xAA;
+    EXPECT_EQ(zeqSetCompressDecompressFunctions(world, compress, expand), 0);
+    EXPECT_EQ(zeqSetCompSizeEstimator(world, estimate), 0);
+    EXPECT_EQ(zeqSetCompressDecompressInfo(world, &mark), 0);
+    zeqSetFlags(world, COMPRESS);
+    EXPECT_EQ(world.encode(number, "5"), "03 04 AA 02 01 05");
+    EXPECT_EQ(world.decode(number, "03 04 AA 02 01 05"), "5");
+    world.decode(number, "03 04 AB 02 01 05");
+    EXPECT_EQ(world.code(), 115);
+
+    CompressFunction there = nullptr, back = nullptr;
+    CompSizeEstimator estimator = nullptr;
+    void* info = nullptr;
+    EXPECT_EQ(zeqGetCompressDecompressFunctions(world, &there, nullptr), 0);
+    EXPECT_EQ(zeqGetCompressDecompressFunctions(world, nullptr, &back), 0);
+    EXPECT_EQ(zeqGetCompSizeEstimator(world, &estimator), 0);
+    EXPECT_EQ(zeqGetCompressDecompressInfo(world, &info), 0);
+    EXPECT_TRUE(there == compress && back == expand && estimator == estimate && info == &mark);
 }
 
 TEST(SkipPadBytes, StopsAtTheFirstOtherOctet) {

@@ -116,6 +116,43 @@ TEST_P(UnderEveryRule, NoLimitGivesAListMoreThanItsPlace) {
     }
 }
 
+// A type that contains itself through levels of one kind only.
+struct Recursive {
+    Type type;
+    const char *opening, *innermost, *closing;
+
+    std::string value(unsigned levels) const {
+        return levels == 1 ? innermost : opening + value(levels - 1) + closing;
+    }
+};
+
+std::vector<Recursive> recursive_types() {
+    const Type next = ref("Deep").pointer();
+    return {
+        {sequence("Deep", {{"next", next, optional}}), "{next ", "{}", "}"},
+        {set("Deep", {{"next", next, optional}}), "{next ", "{}", "}"},
+        {choice("Deep", {{"next", next.tagged(0)}, {"end", null().implicit(1)}}), "next : ", "end : NULL",
+         ""},
+        {sequence_of(ref("Deep")).named("Deep"), "{", "{}", "}"},
+        {set_of(ref("Deep"), Store::Linked).named("Deep"), "{", "{}", "}"},
+    };
+}
+
+constexpr unsigned kUsualNestingLimit = 64;
+
+// Nothing else keeps a sender from overflowing the stack.
+TEST_P(UnderEveryRule, EveryKindOfLevelCounts) {
+    for (const Recursive& deep : recursive_types()) {
+        SCOPED_TRACE(deep.type.form());
+        const bool isSetOf = traits_of(deep.type.spec().kind).family == Family::SetOf;
+        if (isSetOf && is_one_of({ZEQ_CUPER})) continue;  // which has no encoder for it
+        TestWorld& world = start({deep.type});
+        EXPECT_EQ(there_and_back(deep.type, deep.value(kUsualNestingLimit)), deep.value(kUsualNestingLimit));
+        EXPECT_EQ(there_and_back(deep.type, deep.value(kUsualNestingLimit + 1)).substr(0, 6), "D0185E");
+        EXPECT_EQ(world.code(), ZEQ_VALUES_TOO_DEEP);
+    }
+}
+
 TEST_P(UnderEveryRule, ContainedValuesCountAsLevels) {
     for (const uint64_t rules : {kNone, uint64_t{ZEQ_BER}, uint64_t{GetParam().number}})
         for (const uint64_t jsonFlags : {0u, JSON_ENC_CONTAINING_OBJECT}) {
@@ -276,6 +313,24 @@ TEST_P(UnderEveryRule, ARealTextEndsWithItsPlace) {
 }
 
 INSTANTIATE_TEST_SUITE_P(, UnderEveryRule, testing::ValuesIn(kRules), testing::PrintToStringParamName());
+
+// OER has no lengths to skip by, so it follows the type through an element that finds no room.
+TEST(SkippedLevels, CountUnderOer) {
+    for (const Recursive& deep : recursive_types()) {
+        SCOPED_TRACE(deep.type.form());
+        const Type all = sequence("All", {{"list", sequence_of(deep.type)}});
+        const Type one =
+            sequence("One", {{"list", sequence_of(deep.type, Store::Inline).size(0, 1).extensible()}});
+        TestWorld world({all, one, deep.type}, {.links = {link_oer}});
+        world.use(ZEQ_OER);
+        const std::string first = "{list {" + deep.value(1);
+        const auto with_second = [&](unsigned levels) {  // the record and the list are two of them
+            return world.decode(one, world.encode(all, first + ", " + deep.value(levels - 2) + "}}"));
+        };
+        EXPECT_EQ(with_second(kUsualNestingLimit), first + "}}");
+        EXPECT_EQ(with_second(kUsualNestingLimit + 1).substr(0, 6), "D0185E");
+    }
+}
 
 // Each list stays below the cap, and so does each contained value.
 TEST(InputlessUnits, AddUpOverListsAndContainedValues) {

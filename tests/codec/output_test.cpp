@@ -69,25 +69,26 @@ TEST(Output, HoldsTheSameOctetsHoweverItIsWritten) {
         {"caller's buffer, too small", {size - 1, buffer.data()}, false, 0, 1},
     };
     for (const Output::Direction direction : {Output::Forwards, Output::Backwards})
-        for (const auto& [name, target, atStart, offset, code] : cases) {
-            SCOPED_TRACE(std::string(name) + (direction == Output::Forwards ? ", forwards" : ", backwards"));
+        for (const auto& c : cases) {
+            SCOPED_TRACE(std::string(c.name) +
+                         (direction == Output::Forwards ? ", forwards" : ", backwards"));
             DataBuffer result{};
             EXPECT_EQ(run_call(world.core(), {.operation = ZEQ_ENCODING},
                                [&](World& w) {
-                                   Output out(w, target, direction, 0);
-                                   out.close(write(out, direction), result, atStart);
+                                   Output out(w, c.target, direction, 0);
+                                   out.close(write(out, direction), result, c.atStart);
                                    return 0;
                                }),
-                      code);
-            if (code) {
+                      c.code);
+            if (c.code) {
                 EXPECT_EQ(world.message(), "E0001S: Output buffer too small; total buffer size: " +
                                                std::to_string(size - 1) + ".");
                 continue;
             }
             const auto* octets = static_cast<const uint8_t*>(result.value);
             EXPECT_EQ(std::vector<uint8_t>(octets, octets + result.length), encoding);
-            if (target.value)
-                EXPECT_EQ(octets, buffer.data() + offset);
+            if (c.target.value)
+                EXPECT_EQ(octets, buffer.data() + c.offset);
             else
                 zeqFreeBuf(world, result.value);
         }

@@ -20,8 +20,8 @@ TEST(StringSink, FillsThePlaceOfAValueAndNoMore) {
         {ia5().size(0, 5), 5, "\"wwwww\""},           {ia5().size(5), 5, "\"wwwww\""},
         {any().size(0, 5), 5, "'7777777777'H"},
     };
-    for (const auto& [asked, size, full] : kCases)
-        for (const Type& form : every_form(asked)) {
+    for (const auto& c : kCases)
+        for (const Type& form : every_form(c.type)) {
             SCOPED_TRACE(form.form());
             const Type neighbour = integer().width(1);
             const Type record =
@@ -32,17 +32,18 @@ TEST(StringSink, FillsThePlaceOfAValueAndNoMore) {
             const int code = run_call(world.core(), {.operation = ZEQ_DECODING}, [&](World& w) {
                 const ValueRef place = component_of(world.ref(record, value), "value");
                 const ValueSlot slot = ValueSlot::in_parent(place.type, place.place);
-                EXPECT_EQ(size_limit({slot.type, slot.place, !slot.ownMemory}, true), size);
+                EXPECT_EQ(size_limit({slot.type, slot.place, !slot.ownMemory}, true), c.size);
                 dopenOut(w, nullptr, 0, 0);
                 StringSink sink(w, slot);
                 const uint8_t unit = slot.type.traits().unit;
-                memset(sink.add(size), 0x77, unit ? size * unit : (size + 7) / 8);
+                memset(sink.add(c.size), 0x77, unit ? c.size * unit : (c.size + 7) / 8);
                 sink.finish();
                 dclosOut(w);
                 return 0;
             });
             EXPECT_EQ(code, 0);
-            EXPECT_EQ(world.text_of(record, value), "{before -1, value " + std::string(full) + ", after -1}");
+            EXPECT_EQ(world.text_of(record, value),
+                      "{before -1, value " + std::string(c.full) + ", after -1}");
             EXPECT_EQ(zeqFreePDU(world, 1, value), 0);
         }
 }

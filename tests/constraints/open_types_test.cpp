@@ -228,6 +228,31 @@ TEST_F(Relations, TableConstraintsGoByTheSetAsItIsNow) {
     EXPECT_EQ(world.encode(code, "3"), "02 01 03");
 }
 
+// As in CLASS.&value, whose type differs from object to object (X.681 9.8).
+TEST_F(Relations, CompareTheValuesOfOpenTypes) {
+    const Type other = integer().named("Other");
+    const auto set = object_set(object_class({{"code", integer(), unique}, {"value", open_type(), optional}}),
+                                {"{code 0}", "{code 1, value Small : 1}", "{code 2, value Text : \"a\"}"});
+    const Type listed = open_type().where(is::in_table(set, "value"));
+    const Type message = sequence(
+        "Message",
+        {{"code", integer()}, {"value", open_type().where(is::related({set, "value", "code", "code"}))}});
+    expect_cases(
+        {
+            {listed, "Small : 1", 0},
+            {listed, "Text : \"a\"", 0},
+            {listed, "Small : 2", 69, "0068S: Table constraint violated"},
+            {listed, "Text : \"b\"", 69},
+            {listed, "Other : 1", 69},
+            {listed, "'020102'H", 0},
+            {message, "{code 1, value Small : 1}", 0},
+            {message, "{code 1, value Small : 2}", 68},
+            {message, "{code 2, value Small : 1}", 68},
+            {message, "{code 0, value Small : 1}", 68},
+        },
+        0, {small, text, other});
+}
+
 // A component may be narrower than the field of its class, and then it is stored in another way.
 TEST_F(Relations, FindAKeyInWhateverFormItIsStored) {
     struct Key {

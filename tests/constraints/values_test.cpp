@@ -111,6 +111,11 @@ TEST(Ranges, OfIntegers) {
                       {type, "101", 77},
                       {type, "-128", 77}});
     }
+    const Constraint low = is::range(1, 4), high = is::range(6, 8);
+    for (const Constraint& both : {low | high, high | low}) {
+        const Type rec = holder_of(integer().where(both));
+        expect_cases({{rec, "{x 4}", 0}, {rec, "{x 5}", 77, "value = 5"}, {rec, "{x 6}", 0}});
+    }
     expect_cases({
         {natural.width(8).at_least(1), "18446744073709551615", 0},
         {natural.range(1, 5), "4294967295", 76, "value = 4294967295"},

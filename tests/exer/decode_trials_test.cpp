@@ -64,6 +64,19 @@ TEST(ExerTrials, AnAttemptIncludesTheEndTagAndTheAttributes) {
     });
 }
 
+// The first candidate has stored "i" when it fails.
+TEST(ExerTrials, WhatAFailedAttemptStoredIsCleared) {
+    const Member i{"i", integer(), optional};
+    const Type first = sequence("", {i, {"y", null()}}).name_as("a");
+    const Type second = sequence("", {{"k", integer(), optional}, i, {"x", null()}}).name_as("a");
+    const char* const document = "<R><a><i>1</i><x/></a></R>";
+    expect_values({
+        {choice("R", {{"f", first}, {"s", second}}), document, "s : {i 1, x NULL}"},
+        {sequence("R", {{"f", first.pointer(), optional}, {"s", second, optional}}), document,
+         "{s {i 1, x NULL}}"},
+    });
+}
+
 TEST(ExerTrials, LackOfRoomIsNoReasonToTryAnother) {
     const Type twoTexts = either({{"wide", universal()}, {"s", utf8()}});
     const Type nested = choice("R", {{"u", twoTexts.name_as("a")}, {"s", utf8().name_as("a")}});

@@ -125,6 +125,24 @@ Total encoded length = 72
 )");
 }
 
+TEST(JsonTrace, ShowsTheTextsThatAreRelayed) {
+    const Type one = choice("One", {{"a", null()}}).extensible(),
+               rec = sequence("Rec", {{"c", one}}).extensible();
+    JsonWorld world({rec}, true);
+    const std::string text = R"({"c":{"b":[1]},"x":5})", value = world.decode(rec, text);
+    const std::string trace = R"(Rec SEQUENCE
+  c One CHOICE [index = 1]
+    unknown SEQUENCE [length = 7]
+      ""b":[1]"
+  unknown SEQUENCE [length = 5]
+    ""x":5"
+Total encoded length = 21
+)";
+    zeqSetFlags(world, DEBUGPDU);
+    EXPECT_EQ(printed(world, [&] { world.decode(rec, text); }), trace);
+    EXPECT_EQ(printed(world, [&] { world.TestWorld::encode(rec, value); }), trace);
+}
+
 TEST(JsonTrace, OfAFailedEncodingEndsWithTheValueAtFault) {
     const Type rec = sequence("Rec", {{"a", boolean()}, {"p", octets().size(0, 1).pointer()}});
     JsonWorld world({rec});

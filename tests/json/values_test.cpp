@@ -231,6 +231,9 @@ TEST(JsonText, BeyondThePlaneOfEscapesAPairStands) {
         JsonWorld world({type});
         zeqSetJsonFlags(world, JSON_USE_UNICODE_ESCAPE_SEQUENCE);
         world.expect_both_ways(type, "\"\xC3\xA9\xF0\x9F\x98\x80\"", R"("\u00E9\uD83D\uDE00")");
+        // U+10000 and U+10FFFD
+        world.expect_both_ways(type, "\"\xF0\x90\x80\x80\xF4\x8F\xBF\xBD\"", R"("\uD800\uDC00\uDBFF\uDFFD")");
+        EXPECT_EQ(world.decode(type, R"("\uDBFF\uDFFF")"), "\"\xF4\x8F\xBF\xBF\"");
     }
 }
 

@@ -1,5 +1,6 @@
 #include "oer/cases.h"
 #include "qorvun/oer.h"
+#include "support/has_zlib.h"
 #include "support/printed.h"
 
 namespace qorvun::test {
@@ -112,6 +113,7 @@ TEST(OerCall, CompressedAndCounted) {
     const std::string element = R"({id 1, name {first "a", last "b"}, n NULL, b TRUE})";
     const std::string value = "{" + element + times(999, ", " + element) + "}";
     EXPECT_EQ(zeqDetermineEncodingLength(world, 1, world.make(kFlats, value)), 7003u);
+    if (!kHasZlib) GTEST_SKIP() << "built without zlib";
     zeqSetFlags(world, COMPRESS);
     const std::string compressed = world.encode(kFlats, value);
     EXPECT_LT(hex(compressed).size(), 100u);
@@ -182,6 +184,17 @@ Total encoded length = 22
 )";
     OerWorld world({type}, ZEQ_OER, DEBUGPDU);
     EXPECT_EQ(printed(world, [&] { world.relayed(type, encoding); }), trace + trace);
+}
+
+TEST(OerTrace, ShowsARelayedAlternativeAsOctets) {
+    const Type one = choice("One", {{"a", null().implicit(0)}}).extensible();
+    OerWorld world({one}, ZEQ_OER, DEBUGPDU, true);
+    const std::string trace = R"(One CHOICE [index = 1]
+  unknown SEQUENCE [length = 2]
+    0x5566
+Total encoded length = 4
+)";
+    EXPECT_EQ(printed(world, [&] { world.relayed(one, "85 02 55 66"); }), trace + trace);
 }
 
 TEST(OerTrace, SkippedElementsAndTheValueAtFault) {

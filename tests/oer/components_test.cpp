@@ -115,6 +115,8 @@ TEST(OerChoice, EveryLevelWritesTheTag) {
     const Type tags = choice("Tags", {{"u", integer()},
                                       {"a", null().implicit(62, TagClass::Application)},
                                       {"b", null().implicit(63)},
+                                      {"oneOctet", null().implicit(127)},
+                                      {"twoOctets", null().implicit(128)},
                                       {"c", null().implicit(200)},
                                       {"d", boolean().tagged(16383, TagClass::Private)}});
     expect_in_every_form({
@@ -124,6 +126,8 @@ TEST(OerChoice, EveryLevelWritesTheTag) {
         {tags, "u : 1", "02 01 01"},
         {tags, "a : NULL", "7E"},
         {tags, "b : NULL", "BF 3F"},
+        {tags, "oneOctet : NULL", "BF 7F"},
+        {tags, "twoOctets : NULL", "BF 81 00"},
         {tags, "c : NULL", "BF 81 48"},
         {tags, "d : TRUE", "FF FF 7F FF"},
     });

@@ -198,7 +198,7 @@ TEST(PrintedValue, OfOneNamedInTheTableShowsTheName) {
 }
 
 TEST(PrintedValue, OfContentsThatAreNoObjectIdentifierShowsTheOctets) {
-    TestWorld world({oid()});
+    TestWorld world({oid().width(sizeof EncodedOid::length)});
     uint8_t contents[] = {0x2A, 0x83};
     EncodedOid value{2, contents};
     EXPECT_EQ(print(world, &value), "value <anonymous> ::= '2A83'H\n");

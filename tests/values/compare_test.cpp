@@ -24,6 +24,7 @@ TEST(EqualValues, NeedNotBeStoredAlike) {
     } kCases[] = {
         {set_of(integer()), "{1, 2, 2}", "{2, 1, 2}", true},
         {set_of(integer()), "{1, 2, 2}", "{1, 1, 2}", false},
+        {set_of(integer()), "{1, 1, 2}", "{2, 2, 1}", false},
         {set_of(integer(), Store::Linked), "{1, 2, 3, 4}", "{4, 3, 2, 1}", true},
         {set_of(set_of(integer())), "{{1, 2}, {3}}", "{{3}, {2, 1}}", true},
         {sequence_of(integer()), "{1, 2}", "{1, 2, 3}", false},

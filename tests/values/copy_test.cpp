@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "core/call.h"
 #include "qorvun/api.h"
@@ -94,6 +95,39 @@ TEST(CopiedValue, HasMemoryOfItsOwnInStructures) {
                                                                           : "CONTAINING {1, 2}";
         expect_copied({containing(contents)}, value, "'020105'H");
         expect_copied({containing(contents)}, "'020105'H " + std::string(value), "'020106'H");
+    }
+}
+
+TEST(CopiedValue, HasItsOwnTextOfAMixedReal) {
+    const Type mixed = real(Store::Mixed);
+    TestWorld world({mixed}, kLinked);
+    void* const source = world.make(mixed, "\"1.50\"");
+    void* copy = nullptr;
+    ASSERT_EQ(zeqCpyValue(world, 1, source, &copy), 0);
+    EXPECT_NE(world.ref(mixed, copy).data_pointer(), world.ref(mixed, source).data_pointer());
+    world.release(mixed, source);
+    EXPECT_EQ(world.text_of(mixed, copy), "1.50");
+    world.release(mixed, copy);
+}
+
+TEST(CopiedValue, CanBeWalkedBackwards) {
+    struct Node {
+        Node* next;
+        Node* previous;
+    };
+    for (const Store store : {Store::DoublyLinked, Store::Listed}) {
+        const Type list = sequence_of(integer(), store);
+        TestWorld world({list}, kLinked);
+        void* copy = nullptr;
+        ASSERT_EQ(zeqCpyValue(world, 1, world.make(list, "{1, 2, 3}"), &copy), 0);
+        Node* const* const ends = static_cast<Node**>(copy);  // a header has both
+        const Node* before = nullptr;
+        for (const Node* node = ends[0]; node; node = node->next)
+            EXPECT_EQ(node->previous, std::exchange(before, node));
+        if (store == Store::Listed) {
+            EXPECT_EQ(ends[1], before);
+        }
+        world.release(list, copy);
     }
 }
 

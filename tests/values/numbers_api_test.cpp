@@ -129,6 +129,11 @@ TEST_F(NumbersApi, OidTextsFillTheCallersBufferOrNewMemory) {
     EXPECT_EQ(text.length, 8u);
 
     text = {};
+    EXPECT_EQ(zeqEncodedOidToAsnVal(&record_, &oid, &text), 0);
+    EXPECT_STREQ(static_cast<char*>(text.value), "{ 1 2 840 }");
+    zeqFreeMemory(&record_, text.value);
+
+    text = {};
     EXPECT_EQ(zeqEncodedRelOidToAsnVal(&record_, &oid, &text), 0);
     EXPECT_STREQ(static_cast<char*>(text.value), "{ 42 840 }");
     EXPECT_EQ(text.length, 11u);

@@ -10,7 +10,7 @@ namespace qorvun::test {
 namespace {
 
 TEST(ValueBuilders, MakeValuesThatAReleaseTakesBack) {
-    const Type text = octets().named("Text");
+    const Type text = octets().named("Text"), natural = integer(Store::Unsigned);
     TestWorld world({text});
     const uint8_t octet[] = {0x41, 0xFF};
     const uint16_t wide[] = {'a', 0x20AC};
@@ -38,7 +38,19 @@ TEST(ValueBuilders, MakeValuesThatAReleaseTakesBack) {
         {containing(text), zeq__CC_copy_decoded(world, value, 1), "CONTAINING '42'H"},
         {open_type(), zeq__OpenType_copy_encoded(world, octet, 1, 32), "'41'H"},
         {open_type(), zeq__OpenType_copy_decoded(world, value, 1, 32), "Text : '42'H"},
+        {integer().width(1), zeq__Char_copy(world, INT8_MIN), "-128"},
+        {integer().width(2), zeq__Short_copy(world, INT16_MIN), "-32768"},
         {integer(), zeq__Int_copy(world, -5), "-5"},
+        {integer().width(8), zeq__Long_copy(world, -5'000'000'000), "-5000000000"},
+        {integer().width(8), zeq__LongLong_copy(world, INT64_MIN), "-9223372036854775808"},
+        {natural.width(1), zeq__UChar_copy(world, UINT8_MAX), "255"},
+        {natural.width(2), zeq__UShort_copy(world, UINT16_MAX), "65535"},
+        {natural, zeq__UInt_copy(world, UINT32_MAX), "4294967295"},
+        {natural.width(8), zeq__ULong_copy(world, 5'000'000'000), "5000000000"},
+        {natural.width(8), zeq__ULongLong_copy(world, UINT64_MAX), "18446744073709551615"},
+        {sequence("Rec", {{"p", integer().pointer()}}), zeq__Ptr_copy(world, zeq__Int_copy(world, 7)),
+         "{p 7}"},
+        {real().width(4), zeq__Float_copy(world, -2.5F), "-2.5"},
         {boolean(), zeq__Bool_copy(world, 1), "TRUE"},
         {real(), zeq__Double_copy(world, 1.5), "1.5"},
         {utc_time(), zeq__UTCTime_copy_nullterm(world, "2001011030Z"), "\"200101103000Z\""},

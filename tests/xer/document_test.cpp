@@ -219,6 +219,24 @@ Total encoded length = )" + std::to_string(document.size()) +
     EXPECT_EQ(printed(world, [&] { world.decode(type, document); }), lines);
 }
 
+TEST(XerDocument, TheTraceShowsTheElementsThatAreRelayed) {
+    const Type one = choice("C", {{"a", null()}}).extensible(),
+               type = sequence("S", {{"c", one}}).extensible();
+    XerWorld world({type}, ZEQ_XER, true);
+    const std::string document = "<S><c><b/></c><x>1</x></S>", value = world.decode(type, document);
+    const std::string lines = R"(S SEQUENCE
+  c C CHOICE [index = 1]
+     [length = 4]
+      "<b/>"
+   [length = 8]
+    "<x>1</x>"
+Total encoded length = 26
+)";
+    world.add_flags(DEBUGPDU);
+    EXPECT_EQ(printed(world, [&] { world.decode(type, document); }), lines);
+    EXPECT_EQ(printed(world, [&] { world.encode(type, value); }), lines);
+}
+
 TEST(XerDocument, TheTraceOfAFailedEncodingEndsWithTheValueAtFault) {
     const Type list = sequence_of(octets().size(0, 1), Store::Linked).size(0, 1).named("L");
     const Type type = sequence("S", {{"p", integer().pointer()}, {"l", list}});

@@ -145,6 +145,21 @@ TEST(XerFixedOpenTypes, ShareTheirElementWithTheirContents) {
                    ZEQ_CXER);
 }
 
+// No SEQUENCE, CHOICE or list stands between them that would count.
+TEST(XerOpenTypes, CountAsLevelsInsideEachOther) {
+    const Type c = fixed_open_type(kNumber).named("C"), b = fixed_open_type(c).named("B");
+    const std::string value = "B : C : N : 5";
+    for (const Type& a : {open_type().holding(b).named("A"), fixed_open_type(b).named("A")}) {
+        XerWorld world({a, b, c, kNumber});
+        world.add_flags(AUTOMATIC_ENCDEC | IGNORE_DEFER_DECODING);
+        const std::string document = world.encode(a, value);
+        zeqSetSeqSetNestingLimit(world, 2);
+        EXPECT_EQ(world.decode(a, document), value);
+        zeqSetSeqSetNestingLimit(world, 1);
+        EXPECT_TRUE(gives(world, world.decode(a, document), "D0185E"));
+    }
+}
+
 TEST(XerContaining, IsXmlUnderTheRulesInForceAndDigitsUnderOthers) {
     const Type xml = holder(containing(kNumber)), ber = holder(containing(kNumber, ZEQ_BER));
     const Type berBits = holder(containing(kNumber, ZEQ_BER, bits()));

@@ -73,6 +73,10 @@ TEST_F(Sax, ARichDocumentGivesTheSameEventsHoweverItIsCut) {
     }
 }
 
+TEST_F(Sax, AReferenceCanNameTheLastCharacter) {
+    EXPECT_EQ(events("<a b='&#1114111;'>&#x10FFFF;</a>"), "<a b='\xF4\x8F\xBF\xBF'> '\xF4\x8F\xBF\xBF' </a>");
+}
+
 TEST_F(Sax, EveryProperPrefixIsRefused) {
     sax.flags = SAX_EXTERNAL_ENTITIES;
     for (size_t size = 0; size < kRich.size(); ++size) {

@@ -30,26 +30,26 @@ TEST(DecoderOutput, KeepsToTheRoomItIsGiven) {
         {"nothing asked for", {}, 0, {0}, 18, 0},
     };
     TestWorld world({integer()});
-    for (const auto& [name, target, limit, sizes, code, used] : cases) {
-        SCOPED_TRACE(name);
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
         const uint64_t live = CountingMemory::live();
         EXPECT_EQ(run_call(world.core(), {.operation = ZEQ_DECODING},
                            [&](World& w) {
-                               dopenOut(w, target.value, target.length, limit);
+                               dopenOut(w, c.buffer.value, c.buffer.length, c.limit);
                                std::vector<void*> pieces;
-                               for (const uint64_t size : sizes) pieces.push_back(dallcOut(w, size));
-                               if (target.value) {
+                               for (const uint64_t size : c.pieces) pieces.push_back(dallcOut(w, size));
+                               if (c.buffer.value) {
                                    EXPECT_EQ(pieces[1], buffer + 8);
                                }
-                               EXPECT_EQ(dclosOut(w), used);
-                               if (!target.value)
+                               EXPECT_EQ(dclosOut(w), c.used);
+                               if (!c.buffer.value)
                                    for (void* piece : pieces) zeqFreeMemory(world, piece);
                                return 0;
                            }),
-                  code);
-        if (code == 1) {
+                  c.code);
+        if (c.code == 1) {
             EXPECT_EQ(world.message(),
-                      "E0001S: Output buffer too small; total buffer size: " + std::to_string(used) + ".");
+                      "E0001S: Output buffer too small; total buffer size: " + std::to_string(c.used) + ".");
         }
         EXPECT_EQ(CountingMemory::live(), live);
     }
@@ -210,6 +210,30 @@ TEST(TrappedMemory, TurnsAFaultInAHookIntoNothing) {
         _zeqFreeMemory(world, &world);
     }
     zeqSetUserMallocFreeRealloc(world, allocate, release, nullptr);
+}
+
+// Applications that were written for files, sockets and marked objects go by these numbers.
+TEST(OtherMemoryManagers, HaveTheirCallsAnswered) {
+    TestWorld world({integer()});
+    int object = 0;
+    void* buffer = nullptr;
+    EXPECT_EQ(zeqSetBuffer(world, &object), 47);
+    EXPECT_EQ(zeqGetBuffer(world, &buffer), 48);
+    EXPECT_EQ(zeqSetTemporaryBuffer(world, &object), 25);
+    EXPECT_EQ(zeqSetUserStack(&object), 25);
+    EXPECT_EQ(zeqSetUserStack(nullptr), 6);
+    EXPECT_EQ(zeqOpenDecoderInputFile(world, "in"), 57);
+    EXPECT_EQ(zeqCloseDecoderInputFile(world), 56);
+    EXPECT_EQ(zeqOpenEncoderOutputFile(world, "out"), 60);
+    EXPECT_EQ(zeqCloseEncoderOutputFile(world), 59);
+    EXPECT_EQ(zeqSetMinFileSize(world, 100), 0);
+    EXPECT_EQ(zeqGetMinFileSize(world), 0u);
+    EXPECT_EQ(zeqMarkObj(world, 5, &object), nullptr);
+    EXPECT_EQ(zeqTestObj(world, &object), 0);
+    EXPECT_EQ(zeqGetObj(world, &object), nullptr);
+    EXPECT_EQ(zeqUnmarkObj(world, &object), 0);
+    zeqSetTimeout(world, 1);
+    zeqFreeObjectStack();
 }
 
 }  // namespace

@@ -2,6 +2,7 @@
 #include "present/driver/driver_test.h"
 #include "qorvun.h"
 #include "support/exer_table.h"
+#include "support/has_zlib.h"
 #include "support/json_codec.h"
 #include "support/oer_links.h"
 #include "support/per_link.h"
@@ -89,8 +90,9 @@ class EveryRule : public DriverTest, public testing::WithParamInterface<Forms> {
 TEST_P(EveryRule, CarriesAValueOfEveryType) {
     const Type type = everything(GetParam());
     TestWorld world({type, ia5().named("Word")}, kAllRules);
-    keywords("+BUF");
-    expect_carried(world, world.make(type, kValue), 56);  // 14 rules, plain and compressed, twice each
+    keywords(kHasZlib ? "+BUF" : "+BUF:NOCOMPRESS");
+    // 14 rules, plain and compressed, twice each
+    expect_carried(world, world.make(type, kValue), kHasZlib ? 56 : 28);
 }
 
 using enum Store;

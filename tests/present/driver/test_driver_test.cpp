@@ -1,5 +1,6 @@
 #include "present/driver/driver_test.h"
 #include "qorvun.h"
+#include "support/has_zlib.h"
 #include "support/json_codec.h"
 #include "support/printed.h"
 #include "support/test_world.h"
@@ -57,6 +58,7 @@ TEST_F(TestDriver, LogsEveryStep) {
 }
 
 TEST_F(TestDriver, RunsEachLinkedRulePlainAndCompressed) {
+    if (!kHasZlib) GTEST_SKIP() << "built without zlib";
     zeqLinkZlib(world);
     const std::string log = log_of_test(world, "5");
     EXPECT_EQ(occurrences(log, "Value comparison succeeded"), 6);

@@ -3,6 +3,8 @@
 
 #include <cstdlib>
 #include <string>
+#include <tuple>
+#include <vector>
 
 #include "qorvun/flags.h"
 #include "qorvun/values.h"
@@ -182,6 +184,81 @@ TEST(TimeApi, CalendarTime) {
 
 // ---- ISO 8601 ------------------------------------------------------------------------------------
 
+// The numbers in a point, a duration or a count of recurrences, of either width.
+std::vector<int64_t> numbers_in(const auto& p) {
+    if constexpr (requires { p.century; })
+        return {p.flags,
+                p.century,
+                p.year,
+                p.week,
+                p.month,
+                p.day,
+                p.hours,
+                p.minutes,
+                p.seconds,
+                p.fractionDigits,
+                static_cast<int64_t>(p.fraction),
+                p.diffFlags,
+                p.diffHours,
+                p.diffMinutes,
+                p.diffNegative};
+    else if constexpr (requires { p.years; })
+        return {p.flags, p.years,   p.months,  p.weeks,          p.days,
+                p.hours, p.minutes, p.seconds, p.fractionDigits, static_cast<int64_t>(p.fraction)};
+    else
+        return {p};
+}
+
+// Writers take a count as it is, and records by their address.
+int32_t to_write(int32_t count) {
+    return count;
+}
+const auto* to_write(const auto& record) {
+    return &record;
+}
+
+template <class... Part>
+void expect_both_ways(int (*read)(ZeqGlobal*, const char*, Part*...), auto write, const std::string& text,
+                      const auto&... expected) {
+    SCOPED_TRACE(text);
+    ZeqGlobal w = world();
+    const auto expect_with = [&](Part... parts) {
+        EXPECT_EQ(read(&w, (text + "/").c_str(), &parts...), 12);
+        ASSERT_EQ(read(&w, text.c_str(), &parts...), 0);
+        EXPECT_EQ(std::tuple(numbers_in(parts)...), std::tuple(numbers_in(expected)...));
+        EXPECT_EQ(text_of([&](char** out) { return write(&w, to_write(parts)..., out); }), text);
+    };
+    expect_with(Part{}...);
+}
+
+#define EXPECT_IN_BOTH_WIDTHS(Form, ...)                                   \
+    expect_both_ways(zeqStringTo##Form, zeq##Form##ToString, __VA_ARGS__); \
+    expect_both_ways(zeq32StringTo##Form, zeq32##Form##ToString, __VA_ARGS__)
+
+TEST(TimeApi, IsoTextsAndTheirPartsBecomeEachOther) {
+    const std::string from = "2020-02-29T10:30:15.050-01:45", to = "2021-03-01T23:59:60.7+14",
+                      lasting = "P1Y2M3DT4H5M6.07S";
+    const TimePoint start{0x5F60, 0, 2020, 0, 2, 29, 10, 30, 15, 3, 50, TIME_DIFFERENCE_MINUTES, 1, 45, 1},
+        end{0x5F60, 0, 2021, 0, 3, 1, 23, 59, 60, 1, 7, 0, 14, 0, 0},
+        inAWeek{0x6C80, 0, -44, 11, 0, 5, 9, 0, 0, 0, 0, 0, 0, 0, 0},
+        century{0x8000, 19, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0};
+    const TimeDuration duration{0xDF000000, 1, 2, 0, 3, 4, 5, 6, 2, 7},
+        weeks{0x20000000, 0, 0, 8, 0, 0, 0, 0, 0, 0};
+
+    EXPECT_IN_BOTH_WIDTHS(TimePoint, from, start);
+    EXPECT_IN_BOTH_WIDTHS(TimePoint, "-0044-W11-5T09Z", inAWeek);
+    EXPECT_IN_BOTH_WIDTHS(TimePoint, "19C", century);
+    EXPECT_IN_BOTH_WIDTHS(DurationInterval, lasting, duration);
+    EXPECT_IN_BOTH_WIDTHS(StartPointEndPointInterval, from + "/" + to, start, end);
+    EXPECT_IN_BOTH_WIDTHS(StartPointDurationInterval, from + "/" + lasting, start, duration);
+    EXPECT_IN_BOTH_WIDTHS(DurationEndPointInterval, lasting + "/" + to, duration, end);
+    EXPECT_IN_BOTH_WIDTHS(DurationRecInterval, "R/P8W", weeks, -1);
+    EXPECT_IN_BOTH_WIDTHS(DurationRecInterval, "R2/" + lasting, duration, 2);
+    EXPECT_IN_BOTH_WIDTHS(StartPointEndPointRecInterval, "R3/" + from + "/" + to, start, end, 3);
+    EXPECT_IN_BOTH_WIDTHS(StartPointDurationRecInterval, "R4/" + from + "/" + lasting, start, duration, 4);
+    EXPECT_IN_BOTH_WIDTHS(DurationEndPointRecInterval, "R50/" + lasting + "/" + to, duration, end, 50);
+}
+
 TEST(TimeApi, RecordsToIsoText) {
     ZeqGlobal ber = world(), der = world(ZEQ_DER);
     TimePoint start{}, end{};
@@ -270,6 +347,39 @@ TEST(TimeApi, XsdDateTimeBothWays) {
                              "2020-01-01T25:00:00", "2020-01-01T00:00:00+14:01", "2020-01-01T00:00:00x"}) {
         EXPECT_EQ(round_trip(text), "12") << text;
     }
+}
+
+TEST(TimeApi, XsdTimeBothWays) {
+    ZeqGlobal w = world();
+    const struct {
+        const char* text;
+        uint32_t hour, minute, second;
+        std::string_view fraction;
+        int32_t zone;
+        bool isWritten;  // the reader takes any two digits
+    } cases[] = {
+        {"10:20:30.50Z", 10, 20, 30, "50", ZEQ_ZONE_UTC, true},
+        {"10:00:00-05:30", 10, 0, 0, "", -330, true},
+        {"24:00:00", 24, 0, 0, "", ZEQ_ZONE_NONE, true},
+        {"24:00:01", 24, 0, 1, "", ZEQ_ZONE_NONE, false},
+        {"25:61:61", 25, 61, 61, "", ZEQ_ZONE_NONE, false},
+    };
+    uint32_t hour, minute, second, digits;
+    char* fraction;
+    int32_t zone;
+    const auto read = [&](const char* text) {
+        return zeqTimeToInts(&w, text, &hour, &minute, &second, &fraction, &digits, &zone);
+    };
+    const auto write = [&](char** out) {
+        return zeqIntsToTime(&w, hour, minute, second, fraction, digits, zone, out);
+    };
+    for (const auto& c : cases) {
+        ASSERT_EQ(read(c.text), 0) << c.text;
+        EXPECT_EQ(std::tuple(hour, minute, second, std::string_view(fraction, digits), zone),
+                  std::tuple(c.hour, c.minute, c.second, c.fraction, c.zone));
+        EXPECT_EQ(text_of(write), c.isWritten ? c.text : "12");
+    }
+    for (const char* text : {"10:20", "1:20:30", "10:20:30+14:01"}) EXPECT_EQ(read(text), 12) << text;
 }
 
 TEST(TimeApi, XsdPartsOfADate) {
