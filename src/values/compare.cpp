@@ -273,7 +273,8 @@ private:
     }
 
     // Elements of a SET OF have no order, but two equal sets were mostly built in the same one. So only those
-    // are paired up that differ from what stands at their position in the other set.
+    // are paired up that differ from what stands at their position in the other set. No pair is
+    // compared twice, which in nested sets would double with each level.
     bool same_set(const Elements& a, const Elements& b) {
         const WorkMark mark = world_.work.mark;
         WorkVec<ValueRef> unpaired(world_), candidates(world_);
@@ -284,16 +285,18 @@ private:
             }
             return true;
         });
-        const bool paired = std::all_of(unpaired.begin(), unpaired.end(), [&](const ValueRef& x) {
-            for (ValueRef& y : candidates)
-                if (y.place && same(x, y)) {
-                    y.place = nullptr;
+        const auto pair_up = [&](size_t i) {
+            for (size_t j = 0; j < candidates.size(); ++j)
+                if (j != i && candidates[j].place && same(unpaired[i], candidates[j])) {
+                    candidates[j].place = nullptr;
                     return true;
                 }
             return false;
-        });
+        };
+        size_t paired = 0;
+        while (paired < unpaired.size() && pair_up(paired)) ++paired;
         release_work(world_, mark);
-        return paired;
+        return paired == unpaired.size();
     }
 
     // ---- open types and contained values: decoded, encoded or both

@@ -82,6 +82,23 @@ TEST(EqualValues, HoldTruthAndTimeNotOctets) {
     EXPECT_EQ(zeqCmpValue(world, 2, &a, &b), 0);
 }
 
+TEST(EqualValues, NestedSetsThatDifferAreComparedOnce) {
+    static int visits;
+    const Type filter =
+        choice("Filter", {{"and", set_of(ref("Filter")).implicit(0)},
+                          {"item", sequence("Item", {{"seen", open_type()}, {"n", integer()}})}});
+    TestWorld world({filter}, kLinked);
+    zeqSetUserFieldCpyCmp(world, nullptr, [](auto...) { return ++visits, 0; });
+    const auto nested = [&](const std::string& number) {
+        std::string text = "item : {seen '0500'H, n " + number + "}";
+        for (int level = 0; level < 10; ++level) text = "and : {" + text + "}";
+        return world.make(filter, text);
+    };
+    visits = 0;
+    EXPECT_EQ(zeqCmpValue(world, 1, nested("1"), nested("2")), 1);
+    EXPECT_EQ(visits, 1);
+}
+
 TEST(EqualValues, WithoutAnAlternative) {
     const Type type = choice("Choice", {{"a", integer()}});
     TestWorld world({type}, kLinked);
