@@ -1,5 +1,7 @@
 // A program is a graph of nodes, each a list of transitions. All its paths are followed side by side, one
-// character at a time, so the time grows with the text's length and never faster, whatever the text is.
+// character at a time, so the time is the text's length times the number of paths that differ. Whatever the
+// text is, the pattern bounds that number: its nodes, times the least count of each repetition around them
+// and, where repetitions lie inside each other, the greatest count of all but one of them.
 #include "constraints/pattern.h"
 
 #include <utility>
@@ -24,6 +26,7 @@ enum Transition : uint32_t {
 };
 
 constexpr uint32_t kAccepted = ~uint32_t{0};  // as a target
+constexpr uint32_t kDropped = kAccepted - 1;  // as the node of a state
 constexpr uint32_t kUnlimited = ~uint32_t{0};
 constexpr uint64_t kNoCharacter = kNone;
 
@@ -39,19 +42,27 @@ bool check_is_alnum(uint64_t c) {
 // Where a path stands: a node, then the rounds that each repetition has made.
 using State = std::span<uint32_t>;
 
-// States in the order in which they came, each once.
+// States in the order in which they came, without those that another one covers.
 class StateSet {
 public:
-    StateSet(World& world, size_t words) : words_(words), states_(world), places_(world) { make_places(16); }
+    // `least` has the least count for each word of a state.
+    StateSet(World& world, std::span<const uint32_t> least)
+        : least_(least), words_(least.size()), states_(world), places_(world) {
+        make_places(16);
+    }
 
     size_t size() const { return size_; }
     State operator[](size_t i) { return {states_.data() + i * words_, words_}; }
 
     void add(State state) {
-        uint64_t& place = place_of(state);
-        if (place > cleared_) return;
+        size_t at = home_of(state);
+        for (; place(at) > cleared_; ++at) {
+            const State other = (*this)[place(at) - cleared_ - 1];
+            if (covers(other, state)) return;
+            if (covers(state, other)) other[0] = kDropped;
+        }
         states_.append(state.data(), words_);
-        place = cleared_ + ++size_;
+        place(at) = cleared_ + ++size_;
         if (2 * size_ > places_.size()) make_places(2 * places_.size());
     }
 
@@ -61,21 +72,35 @@ public:
     }
 
 private:
-    uint64_t& place_of(State state) {
-        uint64_t hash = 0;
-        for (const uint32_t word : state) hash = (hash + word) * 0x9E3779B97F4A7C15;
-        for (size_t i = hash >> 32;; ++i) {
-            uint64_t& place = places_[i & (places_.size() - 1)];
-            if (place <= cleared_ || std::ranges::equal((*this)[place - cleared_ - 1], state)) return place;
-        }
+    // Once it has made the least count of rounds, a path can do all that one with more rounds can.
+    bool covers(State a, State b) const {
+        for (size_t i = 0; i < words_; ++i)
+            if (a[i] != b[i] && (a[i] < least_[i] || a[i] > b[i])) return false;
+        return true;
     }
+
+    // The same for states of which one covers the other.
+    size_t home_of(State state) const {
+        uint64_t hash = 0;
+        for (size_t i = 0; i < words_; ++i)
+            hash = (hash + std::min(state[i], least_[i])) * 0x9E3779B97F4A7C15;
+        return hash >> 32;
+    }
+
+    uint64_t& place(size_t at) { return places_[at & (places_.size() - 1)]; }
 
     void make_places(size_t count) {
         places_.resize(count);
         std::fill(places_.begin(), places_.end(), 0);
-        for (size_t i = 0; i < size_; ++i) place_of((*this)[i]) = cleared_ + i + 1;
+        for (size_t i = 0; i < size_; ++i) {
+            if ((*this)[i][0] == kDropped) continue;
+            size_t at = home_of((*this)[i]);
+            while (place(at)) ++at;
+            place(at) = cleared_ + i + 1;
+        }
     }
 
+    std::span<const uint32_t> least_;
     size_t words_;
     size_t size_ = 0;
     WorkVec<uint32_t> states_;
@@ -89,24 +114,27 @@ struct Node {
     uint32_t counter;  // where a state has the rounds of the repetition that starts here; 0: none does
 };
 
-// Returns the words of a state.
-size_t read_program(const uint32_t* program, WorkVec<Node>& nodes) {
-    uint32_t words = 1;
+// Returns the least count for each word of a state; the node has one that is never passed.
+std::span<const uint32_t> read_program(World& world, const uint32_t* program, WorkVec<Node>& nodes) {
+    WorkVec<uint32_t> least(world);
+    least.push_back(kUnlimited);
     const uint32_t* word = program + 1;
     for (uint32_t i = 0; i < program[0]; ++i, ++word) {
-        nodes.push_back({word, *word == kRepetitionStart ? words++ : 0});
+        const bool repeats = *word == kRepetitionStart;
+        nodes.push_back({word, repeats ? static_cast<uint32_t>(least.size()) : 0});
+        if (repeats) least.push_back(word[3]);
         while (*word != kNoMore) word = behind(word);
     }
-    return words;
+    return {least.data(), least.size()};
 }
 
 class Matcher {
 public:
     Matcher(World& world, const uint32_t* program)
         : nodes_(world, program[0]),
-          words_(read_program(program, nodes_)),
-          sets_{{world, words_}, {world, words_}},
-          state_(static_cast<uint32_t*>(allcWork(world, words_ * sizeof(uint32_t))), words_) {}
+          least_(read_program(world, program, nodes_)),
+          sets_{{world, least_}, {world, least_}},
+          state_(static_cast<uint32_t*>(allcWork(world, least_.size_bytes())), least_.size()) {}
 
     bool matches(Characters characters) {
         go(*here_, nodes_.empty() ? kAccepted : 0);
@@ -116,10 +144,8 @@ public:
             // Transitions that take no character add to this set while it is gone through.
             for (size_t i = 0; i < here_->size(); ++i) {
                 std::ranges::copy((*here_)[i], state_.begin());
-                if (state_[0] != kAccepted)
-                    leave(nodes_[state_[0]]);
-                else if (atEnd)
-                    return true;
+                if (state_[0] == kAccepted && atEnd) return true;
+                if (state_[0] < kDropped) leave(nodes_[state_[0]]);
             }
             here_->clear();
             std::swap(here_, next_);
@@ -164,14 +190,12 @@ private:
         }
     }
 
-    // Rounds that make no difference any more are not counted, so that paths which differ only in them are
-    // one.
     void repeat(const Node& start, uint32_t rounds) {
         const uint32_t* const t = start.transitions;
         const uint32_t body = t[1], exit = t[2], least = t[3], most = t[4];
         uint32_t& counter = state_[start.counter];
         const uint32_t before = counter;
-        counter = most == kUnlimited ? std::min(rounds, least) : rounds;
+        counter = most == kUnlimited ? std::min(rounds, least) : rounds;  // more make no difference
         if (rounds < most) go(*here_, body);
         counter = 0;
         if (rounds >= least) go(*here_, exit);
@@ -179,7 +203,7 @@ private:
     }
 
     WorkVec<Node> nodes_;
-    size_t words_;
+    std::span<const uint32_t> least_;
     StateSet sets_[2];
     StateSet* here_ = &sets_[0];
     StateSet* next_ = &sets_[1];

@@ -189,6 +189,15 @@ TEST(Patterns, MatchWhenSomePathEndsWithTheText) {
          {6, 5, 1, kEnd, 2, 2, 0, 5, 2, 4, 2, 2, 0, 1, 3, 'a', 0, 6, 1, 0, 1, 5, 'b', 0, 6, 0, 0},
          {"aabaab"},
          {"aab", "aabab", "aabaabaab"}},
+        {"(a|aa|b+)#(2,3)",
+         {5,   5, 1, kEnd, 2,   3, 0, 1, 2, 'a', 1, 3,   'a', 1, 4,
+          'b', 0, 1, 3,    'a', 0, 6, 0, 0, 1,   4, 'b', 7,   3, 0},
+         {"aa", "aaaaaa", "bb", "bbbbbaaaa"},
+         {"b", "aaaaaaa", "baaaaa"}},
+        {"(a#(1,3))#(1,2)",
+         {5, 5, 1, kEnd, 1, 2, 0, 5, 2, 4, 1, 3, 0, 1, 3, 'a', 0, 6, 1, 0, 6, 0, 0},
+         {"a", "aaaa", "aaaaaa"},
+         {"", "aaaaaaa"}},
         {".\\b.", {3, 3, 1, 0, 9, 4, 2, 0, 3, kEnd, 0}, {"a_", "-1"}, {"ab", "__"}},
     };
     for (const auto& c : cases)
@@ -223,6 +232,22 @@ TEST(Patterns, TakeLinearTime) {
     const Type counted = ia5().where(
         is::pattern({4, 5, 2, kEnd, 100, 100, 0, 6, 0, 0, 1, 3, 'a', 0, 7, 2, 7, 1, 0}));  // (a+)#100
     expect_cases({{counted, quoted(many.substr(0, 99)), 17}, {counted, quoted(many.substr(0, 500)), 0}});
+}
+
+TEST(Patterns, KeepOnlyThePathWithTheFewestRounds) {
+    for (const bool mayBeEmpty : {false, true}) {  // ([a-z]+ ?)#(1,65535), and the same with [a-z]*
+        std::vector<uint32_t> words = {4, 5, 1, kEnd, 1, 65535, 0, 2, 2, 'a', 'z'};
+        if (mayBeEmpty) words.insert(words.end(), {7, 2});
+        words.insert(words.end(), {0, 7, 1, 1, 3, ' ', 7, 3, 0, 6, 0, 0});
+        const Type type = ia5().where(is::pattern(words));
+        TestWorld world({type}, {.links = kChecked});
+        void* const value = world.make(type, quoted(std::string(2000, 'a')));
+        EXPECT_EQ(zeqCheckConstraints(world, 1, world.make(type, quoted("?"))), 17);
+        CountingMemory::take_peak();
+        const uint64_t before = CountingMemory::take_peak();
+        EXPECT_EQ(zeqCheckConstraints(world, 1, value), 0);
+        EXPECT_LT(CountingMemory::take_peak() - before, 10'000u);
+    }
 }
 
 }  // namespace
