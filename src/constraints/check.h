@@ -10,6 +10,7 @@
 namespace qorvun {
 
 class Checker;
+struct Inclusions;
 
 // A value before a list.
 struct Check {
@@ -21,6 +22,7 @@ struct Check {
     TypeRef operandType;    // stores the operands: the value's own type, or an included one
     bool excluded = false;  // the record stands behind EXCEPT
     bool included = false;  // the list is that of a contained subtype, whose extensions don't count
+    Inclusions* inclusions = nullptr;  // of the outermost contained subtype around the list
 
     ValueRef value() const {
         const ValueRef followed = held.follow();

@@ -7,6 +7,7 @@
 #pragma once
 
 #include "constraints/check.h"
+#include "constraints/findings.h"
 #include "constraints/plan.h"
 
 namespace qorvun {
@@ -35,7 +36,8 @@ public:
 
     bool partial() const { return options_.partial; }
 
-    // Has the decoded value of an open type checked, if it holds one, by the checker that is linked.
+    // Has the decoded value of an open type checked, unless that has been done: several records of its list
+    // may accept it, and so may the inner subtyping of any value around it.
     void check_decoded(ContextFrame& frame, const OpenTypeRef& open);
 
     // Judges the relation at the head of a list, and the records behind it: now when the referenced component
@@ -83,11 +85,17 @@ private:
     void visit(const Plan& plan, uint8_t* place, bool inParent);
     void visit_unscoped(const Plan& plan, uint8_t* place, bool inParent);
     void visit_scope(const Plan& plan, uint8_t* place, bool inParent);
+    void visit_watched(const Plan& plan, uint8_t* place, bool inParent);
     void visit_inside(const Plan& plan, uint8_t* place, bool inParent, Frame& frame);
     void visit_step(const Step& step, uint8_t* parent, Frame& frame);
     void visit_elements(const Step& step, const ValueRef& list, Frame& frame);
     void visit_contained(const ValueRef& value, Frame& frame);
     bool visit_deferred(const ValueRef& held);
+    // For the walk, which is the first to come to an open type, and mostly the last.
+    void visit_decoded(ContextFrame& frame, const OpenTypeRef& open) {
+        isWatched_ ? check_decoded(frame, open) : enter_decoded(frame, open);
+    }
+    void enter_decoded(ContextFrame& frame, const OpenTypeRef& open);
     void check_own(const ValueRef& held, Frame& frame);
     void check_kind(const Check& check);
 
@@ -116,8 +124,9 @@ private:
     Scope* scope_ = nullptr;
     size_t queued_ = 0;  // relations, in all scopes
     FoundObject found_;
-    const void* entered_ = nullptr;  // the open type whose decoded value has been checked last
     bool inContained_ = false;
+    bool isWatched_ = false;  // the list of a value around this one may come back to it
+    Findings entered_;        // the open types that could be entered again
 };
 
 }  // namespace qorvun

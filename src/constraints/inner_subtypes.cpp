@@ -17,7 +17,7 @@ bool child_satisfies(const Check& parent, const ValueRef& child, const TypeRef& 
     Frame frame(parent.world, &child.type.record(), inDuration ? FrameKind::Fraction : FrameKind::Components);
     parent.pending.forget_steps();
     if (checkType({parent.checker, parent.world, parent.pending, &frame, child, operandType, parent.excluded,
-                   parent.included},
+                   parent.included, parent.inclusions},
                   list))
         return true;
     parent.pending.note_step(*parent.frame, child.type);

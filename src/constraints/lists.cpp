@@ -5,6 +5,18 @@
 
 namespace qorvun {
 
+// The contained subtypes that are evaluated inside of one. A subtype may include itself for its components,
+// and may do so in each member of a union.
+struct Inclusions {
+    struct Verdict {
+        bool member;
+        Violation noted;
+    };
+
+    Findings verdicts;
+    size_t count = 0;
+};
+
 namespace {
 
 enum class Answer : uint8_t {
@@ -29,11 +41,34 @@ bool check_user_function(const Check& check, const ConstraintRecord& record) {
     return result == 0;
 }
 
+// Only a verdict that rests on further inclusions is worth keeping.
+bool check_included_once(const Check& check, const ConstraintRecord& record, ConstraintList list) {
+    using Verdict = Inclusions::Verdict;
+    Inclusions& inclusions = *check.inclusions;
+    const size_t count = ++inclusions.count;
+    const void* const value = check.held.follow().place;
+    const uintptr_t question = reinterpret_cast<uintptr_t>(&record) + check.excluded;
+    if (const auto* const verdict = static_cast<const Verdict*>(inclusions.verdicts.find(value, question))) {
+        check.pending.note_as(verdict->noted);
+        return verdict->member;
+    }
+    const bool member = checkType(check, list);
+    if (inclusions.count == count || !value) return member;
+    auto* const verdict = new_work<Verdict>(check.world, member, Violation(check.world));
+    verdict->noted.note_as(check.pending);
+    inclusions.verdicts.add(verdict, value, question);
+    return member;
+}
+
 bool check_contained_subtype(Check check, const ConstraintRecord& record) {
     check.operandType = included_type(check.world.schema, record);
     check.included = true;
     const ConstraintList list = constraints_of(check.operandType);
     if (!list) check.pending.note(Row::SubtypeViolated);
+    if (!is_constructed(check.held.type)) return checkType(check, list);
+    if (check.inclusions) return check_included_once(check, record, list);
+    Inclusions inclusions{Findings(check.world)};
+    check.inclusions = &inclusions;
     return checkType(check, list);
 }
 

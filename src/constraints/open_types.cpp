@@ -171,7 +171,7 @@ bool Checker::look_up(const Plan& plan, uint8_t* place, bool inParent) {
     const OpenTypeRef open(value);
     if (open.pdu_number() != number_in_values(world_, load<uint16_t>(field)) || open.encoding()) return false;
     Frame frame(world_, &plan.type.record());
-    check_decoded(frame, open);
+    visit_decoded(frame, open);
     return true;
 }
 

@@ -87,6 +87,7 @@ void Plans::make(Plan& plan, const TypeRef& type) {
     plan.steps = steps_inside(type, inside);
     const bool isEmpty = plan.steps.empty() && inside != Plan::Contained && inside != Plan::Deferred;
     plan.inside = isEmpty ? Plan::Nothing : inside;
+    plan.watchesInside = !plan.steps.empty() && plan.own.form == Test::Never;
     const auto isTest = [](const Step& step) { return step.test.form != Test::Never && !step.isReferenced; };
     plan.isFlat = plan.inside == Plan::Components && !plan.opensScope && !plan.lookup &&
                   plan.own.form == Test::Always && plan.own.follows == behind_pointer(type.record()) &&

@@ -99,7 +99,8 @@ struct Plan {
 
     Inside inside = Unplanned;
     bool opensScope = false;
-    bool isFlat = false;  // a SET or SEQUENCE that needs nothing but the tests of its steps
+    bool watchesInside = false;  // its list goes the general way, which may lead to what has been visited
+    bool isFlat = false;         // a SET or SEQUENCE that needs nothing but the tests of its steps
     TypeRef type;
     Test own;                        // of the type's own constraints and the checks of its kind
     const Lookup* lookup = nullptr;  // in its place

@@ -40,6 +40,11 @@ public:
     }
     void forget_steps() { steps_.clear(); }
 
+    void note_as(const Violation& other) {
+        note(other.row_, other.argument_);
+        steps_.append(other.steps_.data(), other.steps_.size());
+    }
+
     // `frame` is the value's, and the innermost.
     [[noreturn, gnu::cold]] void raise(ContextFrame& frame);
 

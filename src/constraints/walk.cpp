@@ -36,7 +36,10 @@ void check_iri(World& world, const ValueRef& value) {
 }  // namespace
 
 Checker::Checker(World& world, Options options)
-    : world_(world), options_(options), plans_(world, manner_of(world, options), options.thorough) {}
+    : world_(world),
+      options_(options),
+      plans_(world, manner_of(world, options), options.thorough),
+      entered_(world) {}
 
 void Checker::check_pdu(int64_t pdunum, void* value) {
     const TypeRef type = find_pdu(world_, pdunum, world_.mode.isDecoder);
@@ -51,6 +54,8 @@ void Checker::check_pdu(int64_t pdunum, void* value) {
     if (plan.inside == Plan::Unplanned) [[unlikely]]
         plans_.of(plan.type);
     if (plan.lookup && look_up(plan, place, inParent)) return;
+    if (plan.watchesInside) [[unlikely]]
+        return visit_watched(plan, place, inParent);
     if (plan.opensScope) return visit_scope(plan, place, inParent);
     if (plan.inside == Plan::Deferred && visit_deferred({plan.type, place})) return;
     visit_unscoped(plan, place, inParent);
@@ -104,6 +109,12 @@ void Checker::visit_scope(const Plan& plan, uint8_t* place, bool inParent) {
     give_back(scope.scratch);
 }
 
+void Checker::visit_watched(const Plan& plan, uint8_t* place, bool inParent) {
+    const Restore outside(isWatched_);
+    isWatched_ = true;
+    plan.opensScope ? visit_scope(plan, place, inParent) : visit_unscoped(plan, place, inParent);
+}
+
 void Checker::visit_elements(const Step& step, const ValueRef& list, Frame& frame) {
     if (overflows(list)) return;
     frame.kind = FrameKind::Elements;
@@ -142,10 +153,16 @@ bool Checker::visit_deferred(const ValueRef& held) {
 }
 
 void Checker::check_decoded(ContextFrame& frame, const OpenTypeRef& open) {
+    if (!open.pdu_number() || !open.decoded() || entered_.find(open.decoded_slot())) return;
+    entered_.add(open.decoded(), open.decoded_slot());
+    enter_decoded(frame, open);
+}
+
+// By the checker that is linked, if there is a decoded value.
+void Checker::enter_decoded(ContextFrame& frame, const OpenTypeRef& open) {
     const auto linkedChecker = zeqConstrainFp;
     const int pdunum = static_cast<int>(open.pdu_number());
-    // Several records of a list may accept it; in nested open types that would multiply.
-    if (!linkedChecker || !pdunum || !open.decoded() || entered_ == open.decoded_slot()) return;
+    if (!linkedChecker || !pdunum || !open.decoded()) return;
     const Restore kind(frame.kind);
     const Restore number(frame.number);
     frame.kind = FrameKind::Pdu;
@@ -159,7 +176,6 @@ void Checker::check_decoded(ContextFrame& frame, const OpenTypeRef& open) {
                    linkedChecker(world_.record, pdunum, open.decoded(), world_.record->controlTable)) {
         throw Raised{world_.lastErrorRow, code};
     }
-    entered_ = open.decoded_slot();
 }
 
 // ---- the value itself
@@ -180,7 +196,7 @@ void Checker::check_own(const ValueRef& held, Frame& frame) {
         if (!(options_.userOnly ? check_user_constraints(check, list) : checkType(check, list)))
             pending.raise(frame);
     } else if (type.kind() == Kind::OpenType && held.follow().place) {
-        check_decoded(frame, OpenTypeRef(held.follow()));
+        visit_decoded(frame, OpenTypeRef(held.follow()));
     }
     check_kind(check);
     give_back(before);

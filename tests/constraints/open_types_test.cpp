@@ -158,6 +158,36 @@ TEST_F(Relations, AnOpenTypeIsEnteredOnce) {
     }
 }
 
+TEST_F(Relations, AnOpenTypeIsEnteredOnceWhateverIsEnteredBetween) {
+    static int visits;
+    const Type leaf = boolean().named("Leaf").where(is::constrained_by([](auto...) { return ++visits, 0; }));
+    const auto set = object_set(coded, {"{code 1, type Leaf}", "{code 2, type Message}"});
+    const Constraint listed = is::in_table(set, "type"), related = is::related({set, "type", "code", "code"});
+    const Constraint again = is::with_components({{"values", is::with_component(listed)}});
+    const auto message = [&](const Type& value, bool keyFirst) {
+        std::vector<Member> components = {{"values", sequence_of(value)}, {"other", open_type().tagged(0)}};
+        components.insert(keyFirst ? components.begin() : components.end(), {"code", integer()});
+        return sequence("Message", components).flags(ZEQ_TYPE_SCOPE);
+    };
+    std::string nested =
+        "{code 1, values " + list_of(100, "Leaf : TRUE", "Leaf : TRUE") + ", other Leaf : TRUE}";
+    for (int i = 0; i < 5; ++i) nested = "{code 2, values {Message : " + nested + "}, other Leaf : TRUE}";
+
+    for (const Type& type : {
+             message(open_type().where(listed & related), false),
+             message(open_type().where(related), true).where(again),
+             message(open_type().where(related), false).where(again),
+             message(open_type(), true).where(again | again),
+             message(open_type().where(listed), false)
+                 .where(is::with_components({{"values", is::with_component(related)}})),
+         }) {
+        TestWorld world({type, leaf}, {.links = kChecked});
+        visits = 0;
+        EXPECT_EQ(zeqCheckConstraints(world, 1, world.make(type, nested)), 0);
+        EXPECT_EQ(visits, 106);
+    }
+}
+
 TEST_F(Relations, OfAProtocolsFieldsGoByOneLookUp) {
     const Type level = enumerated({{"reject", 0}, {"ignore", 1}});
     const auto set =
