@@ -74,6 +74,7 @@ int run_decoder(ZeqGlobal* record, int* pdunum, DataBuffer* input, void** value,
         if (world.mode.tracing) open_trace(world, TraceOrder::AtOnce);
         if (nested || !(flags & BUFFER_PROVIDED)) *value = nullptr;
         opened = dopenIn(world, *input);
+        if (!nested) world.xmlWork.documentOctets = opened.octets.size();  // any rule may contain XML
         DecodeCall call{opened.octets, *pdunum, value, consumed, root};
         rule.walk(world, call);
         if (!nested && world.call.referencings) zeqDecodeRestOfOpenType(world);

@@ -76,18 +76,22 @@ Bindings needed_bindings(ExerDecoder& decoder, const ExdTag& tag, std::string_vi
     return {bindings.begin(), std::unique(bindings.begin(), bindings.end())};
 }
 
-// The first tag. A few bindings around many elements would multiply the document, so they are charged.
-void zeqEXDEncodeAnyElTag(ExerDecoder& decoder, const ExdTag& tag, Bindings bindings) {
-    Scratch& out = decoder.scratch;
+// The first tag.
+void zeqEXDEncodeAnyElTag(Scratch& out, const ExdTag& tag, Bindings bindings) {
     add(out, "<", tag.qname.name);
-    const size_t start = out.size();
     for (const ExdNamespace* binding : bindings) add_declaration(out, *binding);
-    decoder.reader.charge(out.size() - start);
     for (const ExdAttribute& attribute : tag.attributes) {
         add(out, " ", attribute.qname.name);
         add_value(out, attribute);
     }
     add(out, tag.isEmpty ? "/>" : ">");
+}
+
+// Every copy is charged. A few bindings go into many elements, each trial copies the same tag, and an open
+// type that waits is copied again by each one inside it.
+std::string_view charged_scratch(ExerDecoder& decoder) {
+    decoder.reader.charge(decoder.scratch.size());
+    return decoder.scratch.text();
 }
 
 }  // namespace
@@ -106,15 +110,15 @@ std::string_view take_kept_element(ExerDecoder& decoder, KeptAs as) {
     out.clear();
     if (as == KeptAs::Verbatim && !refers_to_entity(tag.text)) {
         add(out, tag.text, content, tag.isEmpty ? "" : reader.end_tag().text);
-        return out.text();
+        return charged_scratch(decoder);
     }
     const WorkMark mark = decoder.world.work.mark;
     zeqEXDEncodeAnyElTag(
-        decoder, tag,
+        out, tag,
         as == KeptAs::Encoding ? needed_bindings(decoder, tag, content) : reader.bindings_inside(nullptr));
     release_work(decoder.world, mark);
     if (!tag.isEmpty) add(out, content, "</", tag.qname.name, ">");
-    return out.text();
+    return charged_scratch(decoder);
 }
 
 std::string_view kept_attribute(ExerDecoder& decoder, const ExdAttribute& attribute) {
@@ -124,10 +128,9 @@ std::string_view kept_attribute(ExerDecoder& decoder, const ExdAttribute& attrib
     Scratch& out = decoder.scratch;
     out.clear();
     if (name.namespaceUri) add(out, name.namespaceUri, " ");
-    decoder.reader.charge(out.size());
     add(out, name.local);
     add_value(out, attribute);
-    return out.text();
+    return charged_scratch(decoder);
 }
 
 void store_kept(ExdFrame& frame, std::string_view text) {

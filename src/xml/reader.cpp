@@ -22,8 +22,9 @@ XmlReader::XmlReader(World& world, std::string_view document, const ReaderSetup&
       composed_(world),
       gathered_(world),
       consumptions_(world) {
-    // A document inside another one earns nothing: trials may read it any number of times.
-    if (!world.mode.nestedCall || !world.call.exerReader) world.xmlWork.documentOctets += document.size();
+    // Only the input of the call earns work. A document inside it may be read many times, and may consist of
+    // the texts of entities.
+    if (!world.mode.nestedCall) world.xmlWork.documentOctets = document.size();
     world.call.exerReader = this;
 }
 

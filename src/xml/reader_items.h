@@ -110,6 +110,7 @@ public:
     virtual void unparsedEntityDecl(std::string_view name, const ExternalId& id,
                                     std::string_view notation) = 0;
     virtual void notationDecl(std::string_view name, const ExternalId& id) = 0;
+    // A NUL follows each identifier.
     virtual void unexpEntityRef(std::string_view name, const ExternalId& id) = 0;
 
 protected:

@@ -50,7 +50,7 @@ TextIndex::~TextIndex() {
     if (is_hashed()) release_loose_piece(world_, entries_);
 }
 
-size_t TextIndex::home_of(std::string_view key) const {
+uint64_t TextIndex::secret_hash(std::string_view key) {
     const uint64_t secret = secret_of_process();
     uint64_t hash = folded_product(secret ^ key.size(), 0x9E3779B97F4A7C15);
     for (size_t at = 0; at < key.size(); at += sizeof hash) {
@@ -58,17 +58,18 @@ size_t TextIndex::home_of(std::string_view key) const {
         memcpy(&word, key.data() + at, std::min(sizeof word, key.size() - at));
         hash = folded_product(hash ^ word, secret | 1);
     }
-    return folded_product(hash, 0x9E3779B97F4A7C15) & (places_ - 1);
+    return folded_product(hash, 0x9E3779B97F4A7C15);
 }
 
-TextIndex::Entry* TextIndex::place_of(std::string_view key) const {
+TextIndex::Entry* TextIndex::place_of(std::string_view key, uint64_t hash) const {
     if (!is_hashed()) {
         Entry* const found = std::ranges::find(entries_, entries_ + count_, key, &Entry::key);
         return found == entries_ + count_ ? nullptr : found;
     }
-    size_t at = home_of(key);
-    while (entries_[at].record && entries_[at].key() != key) at = (at + 1) & (places_ - 1);
-    return &entries_[at];
+    for (size_t at = hash;; ++at) {
+        Entry& entry = entries_[at & (places_ - 1)];
+        if (!entry.record || (entry.hash == hash && entry.key() == key)) return &entry;
+    }
 }
 
 void TextIndex::grow() {
@@ -77,27 +78,30 @@ void TextIndex::grow() {
     const std::span old(std::exchange(entries_, grown), wasHashed ? places_ : count_);
     places_ *= 2;
     std::fill_n(entries_, places_, Entry{});
-    for (const Entry& entry : old) {
-        if (entry.record) *place_of(entry.key()) = entry;
+    for (Entry& entry : old) {
+        if (!wasHashed) entry.hash = secret_hash(entry.key());
+        if (entry.record) *place_of(entry.key(), entry.hash) = entry;
     }
     if (wasHashed) release_loose_piece(world_, old.data());
 }
 
 void TextIndex::put(std::string_view key, const void* record) {
-    Entry* place = place_of(key);
+    uint64_t hash = hash_of(key);
+    Entry* place = place_of(key, hash);
     if (!place || !place->record) {
         if (2 * count_ == places_) {
             grow();
-            place = place_of(key);
+            hash = hash_of(key);
+            place = place_of(key, hash);
         }
         if (!place) place = &entries_[count_];
         ++count_;
     }
-    *place = {key.data(), key.size(), record};
+    *place = {key.data(), key.size(), record, hash};
 }
 
 void TextIndex::erase(std::string_view key) {
-    size_t hole = place_of(key) - entries_;
+    size_t hole = place_of(key, hash_of(key)) - entries_;
     --count_;
     if (!is_hashed()) {
         entries_[hole] = entries_[count_];
@@ -106,7 +110,7 @@ void TextIndex::erase(std::string_view key) {
     // An entry moves into the hole when its search leads across it.
     const size_t mask = places_ - 1;
     for (size_t at = (hole + 1) & mask; entries_[at].record; at = (at + 1) & mask) {
-        if (((at - home_of(entries_[at].key())) & mask) >= ((at - hole) & mask))
+        if (((at - entries_[at].hash) & mask) >= ((at - hole) & mask))
             entries_[std::exchange(hole, at)] = entries_[at];
     }
     entries_[hole] = {};

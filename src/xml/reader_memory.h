@@ -125,7 +125,7 @@ public:
 
     template <class Record>
     const Record* find(std::string_view key) const {
-        const Entry* const entry = place_of(key);
+        const Entry* const entry = place_of(key, hash_of(key));
         return entry ? static_cast<const Record*>(entry->record) : nullptr;
     }
     // Replaces what the key stood for.
@@ -138,15 +138,17 @@ private:
         const char* text;
         size_t length;
         const void* record;  // none: a free place of the hash table
+        uint64_t hash;       // so that a long key costs nothing when others come and go
 
         std::string_view key() const { return {text, length}; }
     };
     static constexpr size_t kInOrder = 16;
 
     bool is_hashed() const { return entries_ != own_; }
-    size_t home_of(std::string_view key) const;
+    uint64_t hash_of(std::string_view key) const { return is_hashed() ? secret_hash(key) : 0; }
+    static uint64_t secret_hash(std::string_view key);
     // When the key is missing: its free place in a hash table, else none.
-    Entry* place_of(std::string_view key) const;
+    Entry* place_of(std::string_view key, uint64_t hash) const;
     void grow();
 
     World& world_;

@@ -268,9 +268,11 @@ private:
         if (handlers_.processingInstruction)
             tell(&SaxHandlerTable::processingInstruction, target, data, length_of(data.size()));
     }
+    // No copies: a short reference would cost the length of the identifiers.
     void unexpEntityRef(std::string_view name, const ExternalId& id) override {
         if (handlers_.unexpEntityRef)
-            tell(&SaxHandlerTable::unexpEntityRef, name, id.systemLiteral, id.publicId);
+            tell(&SaxHandlerTable::unexpEntityRef, name, id.systemLiteral->data(),
+                 id.publicId ? id.publicId->data() : nullptr);
     }
 
     void xmlDecl(std::string_view version, std::optional<std::string_view> encoding,

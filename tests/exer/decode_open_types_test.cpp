@@ -109,6 +109,44 @@ TEST(ExerDecode, ManyOpenTypesWaitInEveryFormOfList) {
         expect_values({{list.named("L"), "<L>" + document + "</L>", "{" + value + "}"}}, kPdus);
 }
 
+// The entity name0 is the text, and each further one is ten of the one before.
+std::string tenfold(const std::string& name, const std::string& text, int times) {
+    std::string entities = "<!ENTITY " + name + "0 '" + text + "'>";
+    for (int i = 0; i < times; ++i)
+        entities += "<!ENTITY " + name + std::to_string(i + 1) + " '" +
+                    repeated("&" + name + std::to_string(i) + ";", 10) + "'>";
+    return entities;
+}
+
+TEST(ExerDecode, KeptTextIsChargedAndEarnsNoWork) {
+    const auto objects = object_set(object_class({{"code", integer(), unique}, {"type", type_field()}}),
+                                    {"{code 1, type R}", "{code 2, type L}"});
+    const Type list = sequence_of(utf8().any_element()).named("L");
+    const Type record = before_code(open_type().selected_by({objects, "type", "code", "code"}));
+    const Type inBer = containing(record, ZEQ_EXER).named("C");
+    const std::string start =
+        "<!DOCTYPE R [" + tenfold("u", "uuuuuuuuuu", 5) + tenfold("e", "<e/>", 4) + "]>";
+    const auto around = [&](size_t levels, const std::string& innermost) {
+        return start + repeated("<R><v>", levels) + innermost + "</v><code>2</code></R>" +
+               repeated("</v><code>1</code></R>", levels - 1);
+    };
+    const std::string million = "<L><e>&u5;</e></L>";
+    const std::string declared = "<L xmlns:p='&u3;'>&e4;<e>&u5;</e></L>";  // 10,000 octets in 10,000 elements
+    for (const auto& [document, isTaken] :
+         {std::pair{around(5, million), true}, {around(20, million), false}, {around(1, declared), false}}) {
+        ExerWorld world({record, list, inBer});
+        const uint8_t head[] = {0x04, 0x82, uint8_t(document.size() >> 8), uint8_t(document.size())};
+        for (const Type& type : {record, inBer}) {
+            const bool isContained = world.pdu(type) != 1;
+            if (isContained) world.use(ZEQ_BER);
+            void* value = nullptr;
+            world.decode_to(std::string(head, head + 4 * isContained) + document, value, world.pdu(type));
+            EXPECT_EQ(value ? "" : world.message().substr(0, 6), isTaken ? "" : "D0197S") << document;
+            if (value) world.release(type, value);
+        }
+    }
+}
+
 TEST(ExerDecode, ContainedValues) {
     constexpr uint32_t kStrict = OLD_STRICT_ENCODING_DECODING_RULES;
     const Type same = in(containing(kNumber)), small = in(containing(kNumber, kNone, octets().size(0, 10)));

@@ -362,6 +362,31 @@ TEST_F(Sax, LargeDocumentsTakeLinearTime) {
     EXPECT_EQ(sax.parse("<!DOCTYPE a [" + entities + "]><a" + attributes + " a77=''/>", {1000}).substr(0, 52),
               "D0218S: The name of attribute is repeated : 'a77'; c");
     EXPECT_EQ(sax.parse("<a><!--" + repeated(1 << 20, "x") + "--></a>", {1}), "");
+
+    // Short bindings come and go among long ones.
+    std::string among = "<a";
+    for (int i = 0; i < 31; ++i)
+        among += " xmlns:p" + std::to_string(i) + "='u" + std::to_string(i) + std::string(200000, 'x') + "'";
+    among += ">";
+    for (int i = 0; i < 200000; ++i) among += "<b xmlns='v" + std::to_string(i) + "'/>";
+    EXPECT_EQ(sax.parse(among + "</a>"), "");
+}
+
+TEST_F(Sax, AReferenceToAnExternalEntityTakesNoMemory) {
+    sax.flags = SAX_EXTERNAL_ENTITIES;
+    sax.handlers = {};
+    sax.handlers.unexpEntityRef = [](void*, const char*, const char* system, const char* published) {
+        return strlen(system) == 100000 && strcmp(published, "p") == 0 ? 0 : 1;
+    };
+    const auto allocations = [&](size_t references) {
+        const uint64_t before = CountingMemory::allocations();
+        sax.parse("<!DOCTYPE a [<!ENTITY x PUBLIC 'p' '" + std::string(100000, 's') + "'>]><a>" +
+                  repeated(references, "&x;") + "</a>");
+        EXPECT_EQ(sax.code, 0);
+        return CountingMemory::allocations() - before;
+    };
+    const uint64_t without = allocations(0);
+    EXPECT_LE(allocations(10), without);
 }
 
 TEST_F(Sax, AskingForEveryPositionTakesLinearTime) {
