@@ -175,7 +175,8 @@ private:
 
         void* again = nullptr;
         const std::span octets(static_cast<const uint8_t*>(encoding.value), encoding.length);
-        // Under XER an open type may come as hexadecimal digits of anything, and goes back as if it were XML.
+        // Under XER an open type may come as hexadecimal digits of anything, and goes back as text if that is
+        // balanced.
         const bool mayBeNoXml = rule_.rules == ZEQ_XER && holds_encodings(type());
         if (decode(octets, again)) {
             if (mayBeNoXml || outgrew_json(world_.message())) return zeqFreeBuf(world_, encoding.value);
@@ -209,6 +210,10 @@ private:
         const Row row = world_.core().lastErrorRow;
         // XER reads an empty-element tag as a time whose fields are all 0.
         if ((rule_.rules == ZEQ_XER || rule_.rules == ZEQ_CXER) && row == Row::MonthOutOfRange) return {};
+        // It keeps digits of anything, and markup whose tags it has only counted.
+        const bool keepsXml = relaysExtensions_ || holds_encodings(type());
+        if ((rule_.rules == ZEQ_XER || rule_.rules == ZEQ_CXER) && keepsXml && row == Row::ValueMisencoded)
+            return {};
         // The JSON decoder keeps texts, wide characters and TIME values without a look at them.
         constexpr Row kUncheckedInJson[] = {Row::JsonInvalidEncoding, Row::JsonBadUnicode,
                                             Row::TimeOutOfRange};

@@ -1,14 +1,18 @@
 // A document gives the same events whole and in pieces. The reader that a decoder uses finds the same end of
-// an element whether it reads, skips or copies it, and the same items again after every rewind.
+// an element whether it reads, skips or copies it, and the same items again after every rewind. The
+// gate for stored texts sees in a text the elements that the reader sees.
 //
 // An input begins with a header; behind it stands the document. Nothing stays allocated.
 #include <fstream>
 
+#include "codec/text_checks.h"
 #include "core/call.h"
+#include "qorvun/xml.h"
 #include "support/test_world.h"
 #include "target.h"
 #include "xml/reader.h"
 #include "xml/sax_recorder.h"
+#include "xml/stored_xml.h"
 
 namespace qorvun::fuzz {
 namespace {
@@ -31,6 +35,9 @@ constexpr std::string_view kSeeds[] = {
     "<b xmlns:i='i' xmlns:j='j' xmlns:k='k' xmlns:l='l' xmlns:m='m' xmlns:n='n' xmlns:o='o' xmlns:p='p' "
     "xmlns:q='q' xmlns:a='q'><q:c a='' b='' c='' d='' e='' f='' g='' h='' i='' j='' k='' l='' m='' n='' o='' "
     "p='' a:q=''/></b><a:d h:e=''/></a>",
+    "<?xml version='1.0'?><!DOCTYPE a SYSTEM '['><?xml-stylesheet href='s'?>t<v k='/>' l=\">\"/><a><!-- "
+    "<![CDATA[ -->"
+    "</a><?p </v> ?><v><![CDATA[</v>]]></v>",
 };
 
 void require(bool holds, const char* what, const std::string& one = "", const std::string& other = "") {
@@ -157,6 +164,54 @@ private:
     const unsigned trialDepths_;
 };
 
+// ---- the gate
+
+struct Reading {
+    bool isMatched = false;   // the two tags around the text are a pair, like all tags between them
+    bool hasBadText = false;  // it ended at a character, a reference or a prefix: no matter of structure
+    std::vector<std::string> names;  // of the outermost elements of the text
+};
+
+Reading read_between_tags(World& world, std::string_view text) {
+    constexpr Row kOfMarkup[] = {Row::EndOfInput,      Row::XmlBadTagSyntax,      Row::XmlNameExpected,
+                                 Row::XmlBadAttribute, Row::XmlEqualSignExpected, Row::XmlCommentExpected,
+                                 Row::XmlCdataExpected};
+    const std::string document = "<v>" + std::string(text) + "</v>";
+    Reading reading;
+    XmlReader reader(world, document);
+    try {
+        reader.zeqEXDReadProlog();
+        for (size_t depth = 1; depth > 0;) {
+            const XmlItem item = reader.zeqEXDGetLex();
+            if (item == XmlItem::Text) continue;
+            if (reader.at_element() && depth++ == 1) reading.names.emplace_back(reader.tag().qname.name);
+            if (item == XmlItem::StartTag) continue;
+            if (item == XmlItem::EndTag && reader.end_tag().name != reader.tag().qname.name) return reading;
+            reader.zeqEXDCloseNamespaces();
+            --depth;
+        }
+        reading.isMatched = reader.consumed() == document.size();
+    } catch (const Raised& raised) {
+        reading.hasBadText = !std::ranges::count(kOfMarkup, raised.row);
+    }
+    return reading;
+}
+
+void compare_gate_with_reader(World& world, std::string_view stored) {
+    const StoredXml xml(world, as_octets(stored));
+    const Reading reading = read_between_tags(world, xml.text());
+    if (!xml.is_balanced()) {
+        // The reader takes a declaration for an instruction.
+        const bool mayDeclare = xml.text().find("<?xml") != stored.npos;
+        return require(!reading.isMatched || mayDeclare, "The gate refuses good content.");
+    }
+    if (reading.hasBadText) return;
+    require(reading.isMatched, "The gate lets through what is not balanced.");
+    require(std::ranges::equal(reading.names, xml.element_names()), "The gate sees other elements.");
+    if (zeqIsWellFormedXml(xml.text().data(), xml.text().size(), ZEQ_XML_MARKUP))
+        require(reading.names.size() <= 1, "Several elements pass for one.");
+}
+
 }  // namespace
 
 void try_input(Input input) {
@@ -166,6 +221,10 @@ void try_input(Input input) {
     compare_parses(*header, document);
     run_call(the_world().core(), {.operation = ZEQ_DECODING}, [&](World& world) {
         Walk(world, document, header->choices).run();
+        return 0;
+    });
+    run_call(the_world().core(), {.operation = ZEQ_DECODING}, [&](World& world) {
+        compare_gate_with_reader(world, document);
         return 0;
     });
 }

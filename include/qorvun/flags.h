@@ -72,7 +72,7 @@ enum EncodingRules {
 /* XER and E-XER */
 #define COMPACT_XER_ENCODING 0x2000000u  /* no line breaks and no indentation */
 #define _XML_DECLARATION 0x4000000u      /* the application has written it: XML encoders write none */
-#define ZEQ_CHECK_STORED_XML 0x10000000u /* open types that hold no well-formed XML are written as octets */
+#define ZEQ_CHECK_STORED_XML 0x10000000u /* digits for stored octets that are no XML: see xml.h */
 
 /* zeqCpyValue and zeqCmpValue pass over one half of open types and contained values. */
 #define DONT_DO_ENCODED 0x80000u

@@ -3,6 +3,9 @@
  * The document is UTF-8, in one piece or in many. Namespaces are resolved, and entities that its DOCTYPE
  * declares are expanded; nothing outside the document is fetched, and nothing is validated. Memory grows with
  * the depth of the document, its DOCTYPE and its longest tag, comment or instruction, not with its length.
+ *
+ * A parse that succeeds doesn't prove the document well-formed. In particular, attribute values, comments and
+ * instructions are handed over without a check of their UTF-8.
  */
 #ifndef QORVUN_SAX_H
 #define QORVUN_SAX_H

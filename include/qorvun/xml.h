@@ -16,13 +16,46 @@ ZEQ_API extern const char *_xml_decl_buf;
  * tab, line feed and carriage return, which stand for themselves. */
 ZEQ_API extern const char *const _zeq_xmlcstr_ctrl[32];
 
+/* ---- stored text ---------------------------------------------------------------------------
+ *
+ * A value may hold a piece of an encoding: in an open type, an ANY, a component whose decoding is
+ * deferred, a relayed extension, and under CXER a string with a contents constraint. Its octets may
+ * be anything, since they can come as digits or under other rules. The encoders of the text rules
+ * copy them only so that they can't change the structure around them.
+ *
+ * XER, CXER and E-XER, whatever the flags:
+ * - A stored document loses its byte order mark, declaration, DOCTYPE and stylesheet instruction.
+ * - The rest must be balanced: tags have the form that XML gives them, each end tag names the element
+ *   that the text opened last, no element, tag, comment, instruction or CDATA section stays open, and
+ *   there is no declaration, such as a DOCTYPE with an internal subset. Text may stand beside
+ *   elements. Anything else is 0037E; under E-XER an ANY-ELEMENT or a relayed element is 0256S.
+ * - What stands without tags of its own around it (a relayed alternative, an item of a list, under
+ *   E-XER an UNTAGGED or deferred value) is no more than one element. What the decoder would take for
+ *   another component or alternative that the type knows is not relayed. Both are 0037E.
+ * - With ZEQ_CHECK_STORED_XML an open type or ANY that is not balanced, or that zeqIsWellFormedXml
+ *   refuses, is written as hexadecimal digits. XER asks that function about the whole text, without
+ *   flags; E-XER about what would be copied, with ZEQ_XML_MARKUP. The flag does nothing under CXER, nor
+ *   under XER for a deferred component or a type whose octets stay in the input.
+ * - Under E-XER the octets are always digits with BASE64, in an attribute and in a LIST.
+ *
+ * JSON: the text must be one value by RFC 8259, or one member where it is relayed into an object, and
+ * is not relayed when the decoder would take it for a known member or alternative. Else 0364S.
+ *
+ * The application still answers for:
+ * - the text being a value of the type that belongs there, and canonical under CXER;
+ * - its characters, references, prefixes and repeated attributes. Control characters or an entity that
+ *   nobody declares give a document that parsers refuse, though none with other elements;
+ * - what its own encoding functions return, which is neither checked nor escaped.
+ */
+
 /* zeqIsWellFormedXml */
-#define ZEQ_XML_MARKUP 0x1u /* knows comments, instructions and CDATA sections; '>' may stand in text */
+#define ZEQ_XML_MARKUP 0x1u /* comments, instructions, CDATA sections, '>' in text, more than ASCII in tags \
+                             */
 #define ZEQ_XML_SINGLE_ELEMENT 0x2u /* nothing stands before or behind the element */
 
-/* 1 when a text can be copied into a document: it is empty, or one element whose tags nest, in UTF-8
- * without control characters. A quick look, not a parser: names, attributes and references are not
- * examined. */
+/* 1 when a text is empty or one element, in sequences of UTF-8 without control characters. A quick
+ * look, not a parser, and no proof that the text is well-formed: tags are counted, but their names are
+ * not compared, and attributes and references are not examined. */
 ZEQ_API int zeqIsWellFormedXml(const char *text, uint64_t length, uint32_t flags);
 
 /* Prints an XER or E-XER trace line. */

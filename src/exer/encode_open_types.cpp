@@ -25,17 +25,23 @@ void ExerEncoder::_zeq_ex_encode_PDU(ExerValueFrame& frame, int64_t pdunum, uint
 
 // ---- open types and ANY
 
+// False when the octets are to be written as digits.
+bool ExerEncoder::write_stored_xml(ExerValueFrame& frame, std::span<const uint8_t> stored) {
+    const StoredXml xml(world_, stored);
+    if (flags_ & ZEQ_CHECK_STORED_XML &&
+        !(xml.is_balanced() && zeqIsWellFormedXml(xml.text().data(), xml.text().size(), ZEQ_XML_MARKUP)))
+        return false;
+    // Where no tags are written around the text, a second element would be the value's sibling.
+    const bool isBare = !frame.name || is_fixed_open_type(frame.value.type.kind());
+    if (isBare && xml.element_names().size() > 1) fail(world_, Row::ValueMisencoded);
+    xml.write(out_);
+    if (frame.embedded) _zeq_eex_enc_embed_value(*frame.embedded);
+    return true;
+}
+
 void ExerEncoder::encode_stored(ExerValueFrame& frame, std::span<const uint8_t> stored) {
     const bool isBase64 = frame.value.type.family() == Family::OpenType && has(frame.info, ZEQ_EXER_BASE64);
-    const std::string_view xml = without_declaration(stored);
-    const bool isXml =
-        !isBase64 && !(frame.modes & kInAttribute) &&
-        (!(flags_ & ZEQ_CHECK_STORED_XML) || zeqIsWellFormedXml(xml.data(), xml.size(), ZEQ_XML_MARKUP));
-    if (isXml) {
-        out_.write(xml);
-        if (frame.embedded) _zeq_eex_enc_embed_value(*frame.embedded);
-        return;
-    }
+    if (!isBase64 && !(frame.modes & (kInAttribute | kInList)) && write_stored_xml(frame, stored)) return;
 
     // Octets bring no tags, as the XML in an open type with fixed contents does.
     const bool lacksTags = is_fixed_open_type(frame.value.type.kind()) && frame.name;

@@ -7,6 +7,7 @@
 #include "exer/encoder.h"
 #include "qorvun/xml.h"
 #include "xml/name_checks.h"
+#include "xml/stored_xml.h"
 #include "xml/white_space.h"
 
 namespace qorvun {
@@ -180,16 +181,12 @@ void ExerEncoder::write_any_element(ExerValueFrame& frame) {
     const auto require = [&](bool holds) {
         if (!holds) fail_quoting(world_, Row::XmlBadAnyElement, text.substr(0, kQuoted));
     };
-    require(zeqIsWellFormedXml(text.data(), text.size(), ZEQ_XML_MARKUP | ZEQ_XML_SINGLE_ELEMENT));
-    const size_t first = text.find('<'), end = text.rfind('>');
-    require(first != text.npos && end != text.npos && first < end && text[first + 1] != '?');
-    const size_t last = text.rfind('<', end);
-    require(text[end - 1] == '/' || last != first);
-
-    const auto nameAt = [&](size_t at) { return text.substr(at, text.find_first_of(">/ \t\n\r", at) - at); };
-    check_element_name(world_, nameAt(first + 1));
-    require(text[last + 1] != '/' || nameAt(last + 2) == nameAt(first + 1));
-    out_.write(text);
+    require(!text.empty() &&
+            zeqIsWellFormedXml(text.data(), text.size(), ZEQ_XML_MARKUP | ZEQ_XML_SINGLE_ELEMENT));
+    check_element_name(world_, text.substr(1, text.find_first_of(">/ \t\n\r") - 1));
+    const StoredXml xml(world_, frame.contents);
+    require(xml.is_balanced());
+    xml.write(out_);
     frame.wroteElement = true;
 }
 

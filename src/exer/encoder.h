@@ -264,6 +264,7 @@ private:
     // ---- values of other PDUs (encode_open_types.cpp)
 
     void _zeq_ex_encode_PDU(ExerValueFrame& frame, int64_t pdunum, uint8_t* value, bool ownLine);
+    bool write_stored_xml(ExerValueFrame& frame, std::span<const uint8_t> stored);
     void encode_contained_value(ExerValueFrame& frame);
     bool has_own_line_in(const ExerValueFrame& frame) const;
 

@@ -1,6 +1,7 @@
 // SEQUENCE, SET, CHOICE, SEQUENCE OF and SET OF: objects and arrays, as the encoding instructions have it.
 #include "codec/components.h"
 #include "json/encoder.h"
+#include "json/unwrapped.h"
 
 using namespace qorvun;
 
@@ -24,9 +25,31 @@ std::span<const DataBuffer> kept_texts(World& world, const ValueRef& holder) {
     return RelayedExtensions::kept(world, holder);
 }
 
+// Of a well-formed text: whether the decoder would find a known member or alternative in it. In an array the
+// position says what a value is.
+bool passes_for_known(JsonValueFrame& frame, std::string_view text, JsonPiece piece) {
+    World& world = frame.state.world;
+    const JsonDescription& description = frame.state.description;
+    if (piece == JsonPiece::Value && frame.value.type.family() != Family::Choice) return false;
+    const WorkMark mark = world.work.mark;
+    JsonReader in(world, as_octets(text));
+    WorkVec<uint64_t> numbers(world);
+    in.zeqJGetToken();
+    const bool isKnown =
+        piece == JsonPiece::Member
+            ? description.find_member(*frame.type, in.zeqJDecodeString(Characters::Utf8).text) <
+                  frame.type->count
+            : find_unwrapped({world, description, in, numbers}, frame.value.type).has_value();
+    release_work(world, mark);
+    return isKnown;
+}
+
+// It may have come under other rules, and hold anything.
 void write_kept(JsonValueFrame& frame, const DataBuffer& kept, JsonPiece piece) {
     const std::string_view text(static_cast<const char*>(kept.value), kept.length);
     frame.state.write_stored(text, piece);
+    if (passes_for_known(frame, text, piece))
+        fail(frame.state.world, Row::JsonInvalidEncoding, "stored JSON text");
     if (frame.state.world.mode.tracing) trace_kept(frame.state.world, *frame.child, text);
 }
 

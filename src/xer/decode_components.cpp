@@ -13,16 +13,6 @@ namespace {
 
 using enum TraceRecord::Category;
 
-// The search begins at `first` and goes round. The number of fields when none has the name.
-unsigned find_field(const XerPlan& plan, std::string_view name, unsigned first) {
-    const auto count = static_cast<unsigned>(plan.type->count);
-    for (unsigned i = first; i < count; ++i)
-        if (plan.fieldNames[i].text() == name) return i;
-    for (unsigned i = 0; i < first; ++i)
-        if (plan.fieldNames[i].text() == name) return i;
-    return count;
-}
-
 // An element is kept as it came, but for white space in its first tag.
 struct KeptElement {
     XerTag tag;
@@ -156,7 +146,7 @@ void XerDecoder::decode_rest_in_order(XerDecodeFrame& frame, const ValueRef& val
     std::string_view early;  // an unknown element that has ended the root, if it is one at all
     while (!frame.is_empty() && !at_end_tag()) {
         const XerTag tag = read_start_tag();
-        const unsigned index = find_field(plan, tag.name, next);
+        const unsigned index = plan.find_field(tag.name, next);
         if (index < next && extensible(plan.type.record()))
             refuse_component(frame, index, Row::FieldRepeated);
         if (index < next || index == count) {
@@ -198,7 +188,7 @@ void XerDecoder::decode_rest_in_any_order(XerDecodeFrame& frame, const ValueRef&
     RelayedExtensions relayed(world_, value);
     while (!frame.is_empty() && !at_end_tag()) {
         const XerTag tag = read_start_tag();
-        const unsigned index = find_field(plan, tag.name, next);
+        const unsigned index = plan.find_field(tag.name, next);
         if (index == fields.size()) {
             if (!extensible(plan.type.record())) refuse_name(frame, tag.name);
             pass_unknown(plan, relayed, tag);
@@ -229,7 +219,7 @@ void XerDecoder::decode_choice(XerDecodeFrame& frame) {
     begin_content(frame);
     const XerTag tag = read_start_tag();
     const std::span<const FieldRecord> fields = plan.type.fields();
-    const unsigned index = find_field(plan, tag.name, 0);
+    const unsigned index = plan.find_field(tag.name);
 
     if (index == fields.size()) {
         // The selector stays 0, unless the type can keep the element for relaying.

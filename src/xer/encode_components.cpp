@@ -4,6 +4,7 @@
 #include "codec/text_checks.h"
 #include "xer/encoder.h"
 #include "xer/trace.h"
+#include "xml/stored_xml.h"
 
 namespace qorvun {
 
@@ -54,7 +55,7 @@ void XerEncoder::encode_unusual(XerValueFrame& frame, unsigned index, unsigned d
     const TypeRef type = world_.type(field.type);
     if (&field == frame.plan.holder) {
         if (is_present(field, frame.value.place, frame.plan.type->fieldWidth))
-            write_relayed({type, frame.value.place + field.offset, true}, frame.level + kXmlStep);
+            write_relayed(frame.plan, {type, frame.value.place + field.offset, true}, frame.level + kXmlStep);
     } else if (canonical_ && has_default(field) && (!extension_addition(field) || index < defaultsEnd)) {
         Held value{default_of(world_.schema, field).place};
         // A DEFAULT without an address is a value of all zeros.
@@ -65,15 +66,24 @@ void XerEncoder::encode_unusual(XerValueFrame& frame, unsigned index, unsigned d
     }
 }
 
-// The elements that an earlier decoding has kept, each on a line at this level when there is one.
-void XerEncoder::write_relayed(const ValueRef& holder, std::optional<unsigned> level) {
+// The elements that an earlier decoding has kept, each on a line at this level when there is one. They
+// may have come under other rules, and hold anything: none may pass for a field that the type knows, and an
+// alternative is one element.
+void XerEncoder::write_relayed(const XerPlan& parent, const ValueRef& holder, std::optional<unsigned> level) {
     if (!holder.follow().place) fail(world_, Row::NullPointerInValue);
     for (const DataBuffer& element : RelayedExtensions::kept(world_, holder)) {
         if (element.length && !element.value) fail(world_, Row::NullPointerInValue);
-        const std::string_view text(static_cast<const char*>(element.value), element.length);
+        const std::span stored(static_cast<const uint8_t*>(element.value), element.length);
+        const StoredXml xml(world_, stored);
+        const auto is_known = [&](std::string_view name) {
+            return parent.find_field(name) < parent.type->count;
+        };
+        if (std::ranges::any_of(xml.element_names(), is_known) ||
+            (parent.family == Family::Choice && xml.element_names().size() != 1))
+            fail(world_, Row::ValueMisencoded);
         if (level) out_.new_line(*level);
-        out_.write(text);
-        if (world_.mode.tracing) trace_kept(world_, text);
+        xml.write(out_);
+        if (world_.mode.tracing) trace_kept(world_, as_text(stored));
     }
 }
 
@@ -88,7 +98,8 @@ void XerEncoder::encode_choice(XerValueFrame& frame) {
     const XerPlan& inner = plans_[chosen.field->type];
     const ElementName* const name = &frame.plan.fieldNames[chosen.number - 1];
     if (chosen.field == frame.plan.holder)
-        write_relayed(chosen.value, frame.name ? std::optional(frame.level + kXmlStep) : std::nullopt);
+        write_relayed(frame.plan, chosen.value,
+                      frame.name ? std::optional(frame.level + kXmlStep) : std::nullopt);
     else if (frame.name)
         encode_on_own_line(inner, {chosen.value.place, true}, name, frame.level);
     else

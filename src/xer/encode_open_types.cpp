@@ -1,9 +1,10 @@
-// Values that hold another one: as XML text, which is copied, or decoded, and then it is written in place.
+// Values that hold another one: as XML text, which goes through the gate, or decoded, and then it is written
+// in place.
 #include "codec/contained.h"
 #include "codec/text_checks.h"
 #include "core/call.h"
+#include "qorvun/xml.h"
 #include "xer/encoder.h"
-#include "xer/markup.h"
 #include "xer/trace.h"
 #include "xml/stored_xml.h"
 
@@ -14,10 +15,11 @@ namespace qorvun {
 void XerEncoder::write_stored(XerValueFrame& frame, std::span<const uint8_t> stored) {
     const bool isTested =
         !canonical_ && flags_ & ZEQ_CHECK_STORED_XML && !refers_to_input(frame.plan.type.record());
-    if (isTested && !zeqIsWellFormedXml(as_text(stored).data(), stored.size(), 0))
+    const StoredXml xml(world_, stored);
+    if (isTested && !(xml.is_balanced() && zeqIsWellFormedXml(as_text(stored).data(), stored.size(), 0)))
         write_hexadecimal(out_, stored, frame.surroundings());
     else
-        write_stored_xml(out_, stored);
+        xml.write(out_);
 }
 
 void XerEncoder::encode_any(XerValueFrame& frame) {
@@ -38,57 +40,25 @@ void XerEncoder::encode_open_type(XerValueFrame& frame) {
 
 // ---- open types with fixed contents
 
-namespace {
-
-struct RootElement {
-    std::string_view startTag;  // or the empty-element tag
-    std::string_view content;
-
-    bool is_empty_tag() const { return startTag.ends_with("/>"); }
-};
-
-// The first tag of a document and what lies between it and the last one.
-RootElement root_of(World& world, std::string_view document) {
-    std::string_view first, last;
-    for (size_t at = 0; (at = document.find('<', at)) != document.npos;) {
-        const std::string_view rest = document.substr(at);
-        if (begins_with_markup(rest)) {
-            const Markup markup = scan_markup(rest);
-            if (markup.fault) fail(world, Row::ValueMisencoded);
-            at += markup.size;
-            continue;
-        }
-        const size_t end = rest.find('>');
-        if (end == rest.npos) fail(world, Row::ValueMisencoded);
-        last = rest.substr(0, end + 1);
-        if (first.empty()) first = last;
-        at += last.size();
-    }
-    RootElement root{first, {}};
-    const bool isAlone = first.data() == last.data();
-    if (root.is_empty_tag() ? !isAlone : isAlone || !last.starts_with("</"))
-        fail(world, Row::ValueMisencoded);
-    if (!isAlone) root.content = {first.end(), last.begin()};
-    return root;
+// The contents bring no element of their own: their content stands in that of the open type.
+void XerEncoder::write_deferred_text(XerValueFrame& frame, std::span<const uint8_t> stored) {
+    const StoredXml document(world_, stored);
+    const bool isItem = frame.parent->kind == FrameKind::Elements;
+    const TypeRef type = find_pdu(world_, frame.plan.type->first, true);
+    if (document.root().isEmptyTag || (isItem && type && type.kind() == Kind::Null))
+        return frame.name ? empty_tag(frame.name) : out_.empty_tag({document.element_names().front()});
+    // Without tags around it, each element of the content would be an item of the list.
+    if (isItem && !frame.name && document.root().childCount != 1) fail(world_, Row::ValueMisencoded);
+    start_tag(frame.name);
+    document.write_root_content(out_);
+    end_tag(frame.name);
 }
 
-}  // namespace
-
-// The contents bring no element of their own: their content stands in that of the open type.
 void XerEncoder::encode_deferred(XerValueFrame& frame) {
     const OpenTypeRef open(frame.value);
-    const TypeRef type = find_pdu(world_, frame.plan.type->first, true);
-    if (open.encoding() && open.length()) {
-        const RootElement root = root_of(world_, as_text({open.encoding(), open.length()}));
-        const bool isNullItem =
-            frame.parent->kind == FrameKind::Elements && type && type.kind() == Kind::Null;
-        if (root.is_empty_tag() || isNullItem)
-            return frame.name ? empty_tag(frame.name) : out_.write(root.startTag);
-        start_tag(frame.name);
-        out_.write(root.content);
-        return end_tag(frame.name);
-    }
+    if (open.encoding() && open.length()) return write_deferred_text(frame, {open.encoding(), open.length()});
 
+    const TypeRef type = find_pdu(world_, frame.plan.type->first, true);
     if (!(flags_ & IGNORE_DEFER_DECODING)) fail(world_, Row::DeferredWithoutLength);
     if (!open.decoded()) fail(world_, Row::NullPointerInValue);
     if (!type) fail(world_, Row::OpenTypePduOutOfRange, frame.plan.type->first);
@@ -110,7 +80,7 @@ void XerEncoder::encode_containing(XerValueFrame& frame) {
     // CXER wants the contained value as XML, which is what the string holds.
     const StringView stored = checked_string(contained.string());
     start_tag(frame.name);
-    write_stored_xml(out_, {stored.octets(), stored.octet_count()});
+    StoredXml(world_, {stored.octets(), stored.octet_count()}).write(out_);
     end_tag(frame.name);
 }
 

@@ -100,12 +100,13 @@ private:
     // ---- parts of the handlers
     unsigned end_of_written_defaults(const XerPlan& plan, const ValueRef& value) const;
     void encode_unusual(XerValueFrame& frame, unsigned index, unsigned defaultsEnd);
-    void write_relayed(const ValueRef& holder, std::optional<unsigned> level);
+    void write_relayed(const XerPlan& parent, const ValueRef& holder, std::optional<unsigned> level);
     void encode_item(const XerValueFrame& list, const XerPlan& plan, Held item);
     void check_size(const ValueRef& value, uint64_t count) const;
     StringView checked_string(const ValueRef& value) const;
     std::string_view time_text(const ValueRef& value, std::string_view text);
     void write_stored(XerValueFrame& frame, std::span<const uint8_t> stored);
+    void write_deferred_text(XerValueFrame& frame, std::span<const uint8_t> stored);
     void encode_contained_value(XerValueFrame& frame);
     void encode_contained_string(XerValueFrame& frame);
 

@@ -53,7 +53,7 @@ void XerLexer::skip_any_filler() {
         }
         take_while(is_white_space);
         if (*at_ == '<' && left() == 1) ran_out();
-        if (!begins_with_markup(rest())) return;
+        if (!begins_with_remark(rest())) return;
         zeqXSkipComment(!inRoot_);
     }
 }
@@ -64,7 +64,7 @@ void XerLexer::zeqXSkipComment(bool mayHoldText) {
         at_ += 2;
         at_[-1] == '!' ? fail(world_, Uncanonical::Prolog) : fail(world_, Row::XmlTagNameExpected);
     }
-    const Markup markup = scan_markup(rest());
+    const Markup markup = scan_markup(rest(), MarkupSyntax::Lenient);
     if (markup.fault == Markup::Unfinished) ran_out();
     const std::string_view text = rest().substr(0, markup.size);
     at_ += markup.size;
@@ -141,7 +141,7 @@ std::string_view XerLexer::peek_word() {
 }
 
 XerTag XerLexer::read_tag_in_text() {
-    if (begins_with_markup(rest())) {
+    if (begins_with_remark(rest())) {
         zeqXSkipComment(true);
         fail(world_, Row::XmlUnexpectedComment);
     }
@@ -182,15 +182,16 @@ uint32_t XerLexer::read_character_reference() {
 
 // ---- elements whose type is not known ---------------------------------------------------------------------
 
-// Behind its '<'. Names and attributes are for whoever decodes it later.
+// At its '<'. Names and attributes are for whoever decodes it later.
 XerTag::Kind XerLexer::pass_kept_tag() {
-    if (take('>')) fail(world_, Row::XmlTagNameExpected);
-    const bool isEnd = take('/');
-    take_while([](char c) { return c != '<' && c != '>' && c != '/'; });
-    const char last = next();
-    if (last == '>') return isEnd ? XerTag::End : XerTag::Start;
-    if (last == '<' || isEnd || next() != '>') fail(world_, Row::XmlBadTagSyntax);
-    return XerTag::Empty;
+    const Markup tag = scan_markup(rest());
+    if (tag.fault == Markup::Unfinished) ran_out();
+    at_ += tag.size;
+    if (tag.fault) fail(world_, Row::XmlBadTagSyntax);
+    if (tag.size == sizeof "<>" - 1) fail(world_, Row::XmlTagNameExpected);
+    return tag.kind == Markup::StartTag ? XerTag::Start
+           : tag.kind == Markup::EndTag ? XerTag::End
+                                        : XerTag::Empty;
 }
 
 // Up to the end tag of the element that is open. Levels are only counted. No XER value has text beside
@@ -201,7 +202,7 @@ void XerLexer::pass_content(Unknown how) {
     for (size_t depth = 0;;) {
         const std::string_view text = take_while([](char c) { return c != '<'; });
         hasText = hasText || !(canonical_ ? text : without_leading_space(text)).empty();
-        if (begins_with_markup(rest())) {
+        if (begins_with_remark(rest())) {
             if (how == Unknown::Kept && at_[1] == '?') {
                 at_ += 2;
                 fail(world_, Row::XmlTagNameExpected);
@@ -209,8 +210,8 @@ void XerLexer::pass_content(Unknown how) {
             zeqXSkipComment(true);
             continue;
         }
-        const char* const start = at_++;
-        const XerTag::Kind kind = how == Unknown::Kept ? pass_kept_tag() : read_tag().kind;
+        const char* const start = at_;
+        const XerTag::Kind kind = how == Unknown::Kept ? pass_kept_tag() : read_tag_in_text().kind;
         if (hasText && (hasElements || kind == XerTag::Start))
             fail(world_, how == Unknown::Kept ? Row::XmlBadTagSyntax : Row::XmlEndTagExpected);
         if (kind == XerTag::Empty) continue;
@@ -241,7 +242,6 @@ std::string_view XerLexer::pass_kept_element(const XerTag& tag) {
     const char* const start = at_;
     if (tag.kind == XerTag::Start) {
         pass_content(Unknown::Kept);
-        ++at_;
         pass_kept_tag();
     }
     return {start, at_};
@@ -256,6 +256,7 @@ std::string_view XerLexer::pass_kept_value(const TypeRecord& type) {
     if (next() != '<') fail_value_expected(world_, type);
     if (peek() == '/') return {--at_, 0};
     if (take('?')) fail(world_, Row::XmlTagNameExpected);
+    --at_;
     pass_kept_element({pass_kept_tag()});
     return {start, at_};
 }

@@ -11,8 +11,8 @@
 #include <bit>
 
 #include "xer/canonical.h"
-#include "xer/markup.h"
 #include "xer/plan.h"
+#include "xml/markup.h"
 #include "xml/white_space.h"
 
 namespace qorvun {

@@ -59,6 +59,16 @@ struct XerPlan {
     bool hasMandatory = false;
     bool hasDefaults = false;
 
+    // The search begins at `first` and goes round. The number of fields when none has the name.
+    unsigned find_field(std::string_view tag, unsigned first = 0) const {
+        const auto count = static_cast<unsigned>(type->count);
+        for (unsigned i = first; i < count; ++i)
+            if (fieldNames[i].text() == tag) return i;
+        for (unsigned i = 0; i < first; ++i)
+            if (fieldNames[i].text() == tag) return i;
+        return count;
+    }
+
     // ---- SET OF, SEQUENCE OF
     ItemForm itemForm = ItemForm::Element;
     ElementName itemName;

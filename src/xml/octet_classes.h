@@ -17,9 +17,10 @@ enum OctetClass : uint16_t {
     kSimpleNameOctet = 0x004,  // ASCII letters, digits, '.', '-' and '_'
     kNameOctet = 0x008,        // ... ':' and all beyond ASCII; zeqEXDCheckName is stricter
     kControlOctet = 0x010,     // those that XML 1.0 2.2 forbids
-    kMarkupOctet = 0x020,      // may begin or end some markup
+    kMarkupOctet = 0x020,      // may end a tag, or begin a value in it
     kTokenOctet = 0x040,       // no white space
     kQuotedOctet = 0x080,      // needs no attention between the quotes of an attribute
+    kOpeningOctet = 0x800,     // '<' and '&'
 
     // ASCII that stands for itself
     kPlainInContent = 0x100,
@@ -44,9 +45,10 @@ inline constexpr auto kOctetClasses = [] {
         add(kSimpleNameOctet, isSimple);
         add(kNameOctet, isSimple || octet == ':' || octet >= 0x80);
         add(kControlOctet, isControl);
-        add(kMarkupOctet, among("<>&/'\"-?]"));
+        add(kMarkupOctet, among("<>/'\""));
         add(kTokenOctet, !isWhite);
         add(kQuotedOctet, !isControl && !among("<&'\""));
+        add(kOpeningOctet, among("<&"));
         add(kPlainInContent, isPlain && !among("<&"));
         add(kPlainInCdata, isPlain && octet != ']');
         add(kPlainInValue, isPlain && !among("&\t\n"));

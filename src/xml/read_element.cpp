@@ -1,10 +1,11 @@
 // XML that is passed over or kept as text: the content of an element, the value of an attribute.
 //
-// The scanner follows markup just far enough to find the element's end tag. It keeps no stack: end tags are
-// counted, not matched, and declarations of namespaces are not read.
+// Markup is followed just far enough to find the element's end tag. There is no stack: end tags are counted,
+// not matched, and declarations of namespaces are not read. What is added here are the references.
 #include <charconv>
 
 #include "model/utf8.h"
+#include "xml/markup.h"
 #include "xml/reader.h"
 
 namespace qorvun {
@@ -15,7 +16,7 @@ public:
         : reader_(reader),
           in_(reader.in_),
           copies_(copies),
-          stops_(copies ? kMarkupOctet | kControlOctet : kMarkupOctet),
+          refused_(copies ? kControlOctet : 0),
           level_(reader.suspendedCount_),
           uncopied_(in_.at) {
         if (copies) reader.gathered_.clear();
@@ -23,9 +24,10 @@ public:
 
     std::string_view scan() {
         for (;;) {
-            const char octet = next_markup_or_entity_end(level_);
-            if (octet == '&') pass_reference();
-            if (octet == '<' && !pass_markup()) break;
+            if (next_of(kOpeningOctet, level_) == '&')
+                pass_reference();
+            else if (!pass_markup())
+                break;
         }
         const char* const end = in_.at - 2;
         in_.start = end;
@@ -36,29 +38,25 @@ public:
     }
 
 private:
-    // Reads past the next octet that may be markup.
-    char next_markup() {
-        if (!reach_markup()) reader_.fail_at_end();
-        const char octet = *in_.at++;
-        if (is_of(kControlOctet, octet)) reader_.refuse_octet(octet);
+    const char* find_octet(unsigned classes, const char* end) const {
+        return std::find_if(in_.at, end,
+                            [stops = classes | refused_](char octet) { return is_of(stops, octet); });
+    }
+    char take_octet() {
+        const char octet = reader_.get_byte();
+        if (is_of(refused_, octet)) reader_.refuse_octet(octet);
         return octet;
     }
-    bool reach_markup() {
-        in_.at = std::find_if(in_.at, in_.end, [stops = stops_](char octet) { return is_of(stops, octet); });
-        return in_.at != in_.end;
-    }
-    // ... leaving the texts of entities that were entered above `level`.
-    char next_markup_or_entity_end(size_t level) {
-        while (!reach_markup() && reader_.suspendedCount_ != level) {
+    // Reads past the next octet of these classes, leaving the texts of entities that were entered above
+    // `level`.
+    char next_of(unsigned classes, size_t level) {
+        while ((in_.at = find_octet(classes, in_.end)) == in_.end && reader_.suspendedCount_ != level) {
             if (reader_.depth_ != in_.depth) reader_.fail_at_end();
             copy_up_to(in_.end);
             reader_.resume();
             uncopied_ = in_.at;
         }
-        return next_markup();
-    }
-    void pass_through(char last) {
-        while (next_markup() != last) continue;
+        return take_octet();
     }
 
     void copy_up_to(const char* end) {
@@ -80,53 +78,39 @@ private:
         uncopied_ = in_.at;
     }
 
-    // Behind '<'. False behind the "</" that ends the element.
+    // Behind '<'. False behind the "</" that ends the element. No markup reaches beyond its source.
     bool pass_markup() {
+        const char* const start = in_.at - 1;
         if (reader_.accept('/')) {
             if (in_.entity && reader_.depth_ == in_.depth) reader_.fail_at_end();
             if (reader_.depth_ == depth_) return false;
-            --reader_.depth_;
-            pass_through('>');
-        } else if (reader_.accept('?')) {
-            do pass_through('?');
-            while (!reader_.accept('>'));
-        } else if (reader_.accept('!')) {
-            pass_comment_or_cdata();
-        } else {
-            pass_start_tag();
         }
+        const Markup markup = scan_markup({start, in_.end});
+        const char* const end = start + markup.size;
+        const bool hasValues = markup.kind == Markup::StartTag || markup.kind == Markup::EmptyTag;
+        while ((in_.at = find_octet(hasValues ? kMarkupOctet : 0, end)) != end) {
+            // The last octet opens no value: it ends the tag, or is at fault.
+            if (const char octet = take_octet(); in_.at != end && (octet == '"' || octet == '\''))
+                pass_value(octet);
+        }
+        if (markup.fault) refuse(markup.fault);
+        reader_.depth_ += markup.kind == Markup::StartTag;
+        reader_.depth_ -= markup.kind == Markup::EndTag;
         return true;
     }
 
-    void pass_comment_or_cdata() {
-        const char kind = reader_.get_byte();
-        if (kind == '-') {
-            reader_.expect("-", Row::XmlCommentExpected);
-            do pass_through('-');
-            while (!reader_.accept('-'));
-            reader_.expect(">", Row::XmlCommentExpected);
-        } else if (kind == '[') {
-            reader_.expect("CDATA[", Row::XmlCdataExpected);
-            do pass_through(']');
-            while (!reader_.rest().starts_with("]>"));
-            in_.at += 2;
-        } else {
-            fail(reader_.world_, Row::XmlBadTagSyntax);
-        }
+    [[noreturn]] void refuse(Markup::Fault fault) {
+        if (fault == Markup::Unfinished) reader_.fail_at_end();
+        fail(reader_.world_, fault == Markup::BadComment   ? Row::XmlCommentExpected
+                             : fault == Markup::BadSection ? Row::XmlCdataExpected
+                                                           : Row::XmlBadTagSyntax);
     }
 
-    void pass_start_tag() {
-        for (char octet; (octet = next_markup()) != '>';) {
-            if (octet == '/') return reader_.expect(">", Row::XmlBadTagSyntax);
-            if (octet == '"' || octet == '\'') pass_value(octet);
-        }
-        ++reader_.depth_;
-    }
-
+    // Behind its quote.
     void pass_value(char quote) {
         const size_t level = reader_.suspendedCount_;
         for (;;) {
-            const char octet = next_markup_or_entity_end(level);
+            const char octet = next_of(kMarkupOctet | kOpeningOctet, level);
             if (octet == '<') fail(reader_.world_, Row::XmlBadAttribute);
             if (octet == '&') pass_reference();
             if (octet != quote) continue;
@@ -141,8 +125,8 @@ private:
     XmlReader& reader_;
     Source& in_;
     const bool copies_;
-    const unsigned stops_;
-    const size_t level_;  // of the element's own source
+    const unsigned refused_;  // classes of octets
+    const size_t level_;      // of the element's own source
     const size_t depth_ = reader_.depth_;
     const char* uncopied_;
     bool isComposed_ = false;

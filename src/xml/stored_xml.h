@@ -1,18 +1,57 @@
-// XML text that a value holds, in an open type, an ANY or a string with a contents constraint.
+// The gate through which a text that a value holds ready-made gets into an XML document: the encoding in an
+// open type, an ANY or a string with a contents constraint, a relayed extension, an ANY-ELEMENT.
+//
+// Such a text may be anything, since octets can come as digits or under another rule. It is copied only when
+// it is balanced: it closes no element that it didn't open, and leaves no element, tag, comment, instruction
+// or section open. So the tags around it stay a pair. What its outermost elements would mean at their place
+// is for the encoder to judge, which gets their names.
 #pragma once
 
 #include <span>
 
+#include "xml/reader_memory.h"
 #include "xml/xml_out.h"
 
 namespace qorvun {
 
-// Such a text may be a whole document, whose declaration can't stand inside another one (XML 1.0, 2.8): that
-// and the white space around it are left out.
-std::string_view without_declaration(std::span<const uint8_t> stored);
+class StoredXml {
+public:
+    StoredXml(World& world, std::span<const uint8_t> stored);
 
-inline void write_stored_xml(XmlOut& out, std::span<const uint8_t> stored) {
-    out.write(without_declaration(stored));
-}
+    bool is_balanced() const { return isBalanced_; }
+
+    // A whole document loses what can't stand inside another one (XML 1.0, 2.8): its byte order mark,
+    // declaration, document type and stylesheet, with all between them and the white space behind them. A
+    // document type with an internal subset gives the text its meaning; it stays, and nothing is balanced.
+    std::string_view text() const { return text_; }
+
+    // ---- of a balanced text
+
+    // Of its outermost elements, as they are written.
+    std::span<const std::string_view> element_names() const { return {names_.begin(), names_.size()}; }
+
+    struct Element {
+        std::string_view content;
+        size_t childCount = 0;
+        bool isEmptyTag = false;
+    };
+    // Unless the text has exactly one outermost element, this ends the call.
+    const Element& root() const;
+
+    // ---- these end the call unless the text is balanced
+
+    void write(XmlOut& out) const { copy(out, text_); }
+    void write_root_content(XmlOut& out) const { copy(out, root().content); }
+
+private:
+    bool follow_markup();
+    void copy(XmlOut& out, std::string_view part) const;
+
+    World& world_;
+    const std::string_view text_;
+    LooseVec<std::string_view, 1> names_;
+    Element last_;  // of the outermost elements
+    const bool isBalanced_;
+};
 
 }  // namespace qorvun

@@ -1,125 +1,62 @@
-// A quick look whether a text can be copied into a document: one pass that counts what is open.
+// A quick look whether a text is one element: one pass that counts what is open.
+#include <algorithm>
 #include <bit>
-#include <string_view>
 
 #include "qorvun/xml.h"
+#include "xml/markup.h"
+#include "xml/octet_classes.h"
 #include "xml/white_space.h"
+
+using namespace qorvun;
 
 namespace {
 
-class WellFormedness {
-public:
-    WellFormedness(std::string_view text, uint32_t flags)
-        : text_(text), knowsMarkup_(flags & ZEQ_XML_MARKUP), single_(flags & ZEQ_XML_SINGLE_ELEMENT) {}
+bool is_ascii(char octet) {
+    return static_cast<uint8_t>(octet) < 0x80;
+}
 
-    bool holds() {
-        while (next_ < text_.size())
-            if (!step(static_cast<uint8_t>(text_[next_++]))) return false;
-        return tag_ == Tag::None && depth_ == 0;
-    }
-
-private:
-    enum class Tag : uint8_t { None, Start, End };
-
-    bool take(std::string_view expected) {
-        if (!text_.substr(next_).starts_with(expected)) return false;
-        next_ += expected.size();
-        return true;
-    }
-
-    bool in_section() const { return inComment_ || inInstruction_ || inCdata_; }
-
-    bool step(uint8_t octet) {
-        if (qorvun::is_white_space(static_cast<char>(octet))) return true;
-        if (octet < 0x20) return false;
-        if (octet >= 0x80) return sequence(octet);
-        if (tag_ != Tag::None) return in_tag(static_cast<char>(octet));
-        if (octet == '<') return opening();
-        if (octet == '>') {
-            if (inInstruction_ && text_[next_ - 2] == '?') return close(inInstruction_);
-            return knowsMarkup_ && depth_ > 0;
-        }
-        if (octet == '-' && inComment_ && take("-")) return take(">") && close(inComment_);
-        if (octet == ']' && inCdata_ && take("]>")) return close(inCdata_);
-        return depth_ > 0;
-    }
-
-    // Of UTF-8, whose first octet has been taken.
-    bool sequence(uint8_t lead) {
-        const auto length = static_cast<size_t>(std::countl_one(lead));
-        const bool mayStand = tag_ != Tag::None ? knowsMarkup_ : depth_ > 0;
-        if (!mayStand || length < 2 || length > 6 || length - 1 > text_.size() - next_) return false;
+// No control characters, and whole sequences of UTF-8.
+bool has_only_characters(std::string_view text) {
+    for (size_t at = 0; at < text.size();) {
+        const char lead = text[at++];
+        if (is_of(kControlOctet, lead)) return false;
+        if (is_ascii(lead)) continue;
+        const auto length = static_cast<size_t>(std::countl_one(static_cast<uint8_t>(lead)));
+        if (length < 2 || length > 6 || length - 1 > text.size() - at) return false;
         for (size_t i = 1; i < length; ++i)
-            if ((text_[next_++] & 0xC0) != 0x80) return false;
-        return true;
+            if ((text[at++] & 0xC0) != 0x80) return false;
     }
+    return true;
+}
 
-    bool in_tag(char character) {
-        if (character == '<') return false;
-        if (quote_) {
-            if (character == quote_) quote_ = 0;
-        } else if (character == '"' || character == '\'') {
-            quote_ = character;
-        } else if (character == '/' && take(">")) {
-            if (tag_ == Tag::End) return false;
-            --depth_;
-            return close_tag();
-        } else if (character == '>') {
-            return close_tag();
+bool is_one_element(std::string_view text, bool knowsMarkup, bool standsAlone) {
+    size_t depth = 0;
+    bool isComplete = false;
+    for (;;) {
+        const std::string_view run = text.substr(0, text.find('<'));
+        if (depth == 0 && !(standsAlone ? run : without_leading_space(run)).empty()) return false;
+        if (!knowsMarkup && run.find('>') != run.npos) return false;
+        text.remove_prefix(run.size());
+        if (text.empty()) return depth == 0;
+
+        const Markup markup = scan_markup(text);
+        if (markup.fault) return false;
+        if (!markup.is_tag()) {
+            if (!knowsMarkup || (standsAlone && depth == 0)) return false;
+        } else {
+            if (isComplete || (markup.kind == Markup::EndTag && depth-- == 0)) return false;
+            if (!knowsMarkup && !std::ranges::all_of(text.substr(0, markup.size), is_ascii)) return false;
+            depth += markup.kind == Markup::StartTag;
+            isComplete = depth == 0;
         }
-        return true;
+        text.remove_prefix(markup.size);
     }
-
-    bool close_tag() {
-        tag_ = Tag::None;
-        if (depth_ > 0) return true;
-        rootComplete_ = true;
-        return !single_ || next_ == text_.size();
-    }
-
-    // Behind a '<' outside of tags.
-    bool opening() {
-        if (next_ == text_.size()) return false;
-        if (knowsMarkup_) {
-            if (!inCdata_ && !inInstruction_ && take("!--")) return open(inComment_);
-            if (!inCdata_ && !inComment_ && take("?")) return open(inInstruction_);
-            if (take("![CDATA[")) return open(inCdata_);
-        }
-        if (in_section()) return true;
-        if (rootComplete_ || (single_ && depth_ == 0 && next_ != 1)) return false;
-        tag_ = take("/") ? Tag::End : Tag::Start;
-        if (tag_ == Tag::End) return depth_-- > 0;
-        ++depth_;
-        return true;
-    }
-
-    bool open(bool& section) {
-        if (section) return false;
-        ++depth_;
-        return section = true;
-    }
-    bool close(bool& section) {
-        --depth_;
-        section = false;
-        return true;
-    }
-
-    const std::string_view text_;
-    const bool knowsMarkup_;
-    const bool single_;
-    size_t next_ = 0;
-    size_t depth_ = 0;  // open elements, comments, instructions and CDATA sections
-    Tag tag_ = Tag::None;
-    char quote_ = 0;  // that began the value of an attribute
-    bool inComment_ = false;
-    bool inInstruction_ = false;
-    bool inCdata_ = false;
-    bool rootComplete_ = false;
-};
+}
 
 }  // namespace
 
 int zeqIsWellFormedXml(const char* text, uint64_t length, uint32_t flags) {
     if (!text) return length == 0;
-    return WellFormedness({text, length}, flags).holds();
+    return has_only_characters({text, length}) &&
+           is_one_element({text, length}, flags & ZEQ_XML_MARKUP, flags & ZEQ_XML_SINGLE_ELEMENT);
 }

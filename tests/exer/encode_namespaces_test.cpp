@@ -178,12 +178,15 @@ TEST(ExerWildcards, AnyElement) {
     expect_documents({
         {record, R"({e "<p:a xmlns:p='urn:p'>t<b/></p:a >"})",
          "<R>\n  <p:a xmlns:p='urn:p'>t<b/></p:a >\n</R>"},
+        {record, R"({e "<a><![CDATA[<![CDATA[]]></a>"})", "<R><a><![CDATA[<![CDATA[]]></a></R>"},
         {record, R"({e "<xml:a/>"})", "<R><xml:a/></R>"},
         {record, R"({e "<xmlfoo:a/>"})", "0232S 'xmlfoo'"},
         {record, R"({e "<1a/>"})", "0233S '1a'"},
         {x(utf8().any_element()), R"("")", "0256S"},
     });
-    for (const std::string text : {"", "<a>x</b>", "<a>t</ab>", "<a>", "text", "<?p?><a/>", "<a/><b/>"})
+    for (const std::string text :
+         {"", "<a>x</b>", "<a>t</ab>", "<a>", "text", "<?p?><a/>", "<a/><b/>", "<!--c-->",
+          "<a><b></R><R></b></a>", "<a><!-- <![CDATA[ --></a><b/><a><!-- ]]> --></a>"})
         expect_documents({{record, "{e \"" + text + "\"}", "0256S"}});
 }
 

@@ -1,4 +1,5 @@
 // SEQUENCE, SET, CHOICE and lists, with their encoding instructions.
+#include "codec/text_checks.h"
 #include "json/json_world.h"
 
 namespace qorvun::test {
@@ -190,6 +191,26 @@ TEST(JsonExtensions, AreRelayedAsTheyStood) {
     expect_lack_of_memory_survived(world, rec, world.decode(rec, text));
 }
 
+TEST(JsonExtensions, CannotPassForWhatIsKnown) {
+    const Type flag = boolean(), rec = sequence("Rec", {{"b", flag, optional}}).extensible(),
+               one = choice("One", {{"a", integer()}}).extensible(), bare = one.named("Bare");
+    JsonWorld world({rec, one, bare}, true);
+    world.json.rename(flag, "B");
+    world.json.unwrap(bare);
+    const auto relayed = [&](const Type& type, std::string_view text) {
+        std::string digits = to_hex(as_octets(text));
+        std::erase(digits, ' ');
+        return gist(world.encode(type, &type == &rec ? "{unknown {bits '1'B, encodings {'" + digits + "'H}}}"
+                                                     : "unknown : {tag 0, encoding '" + digits + "'H}"));
+    };
+    EXPECT_EQ(relayed(rec, R"("B":true)"), kStoredText);
+    EXPECT_EQ(relayed(rec, R"( "\u0042" :true)"), kStoredText);
+    EXPECT_EQ(relayed(one, R"("a":1)"), kStoredText);
+    EXPECT_EQ(relayed(bare, " 1"), kStoredText);
+    EXPECT_EQ(relayed(rec, R"("b":{"B":true})"), R"({"b":{"B":true}})");
+    EXPECT_EQ(relayed(bare, R"({"a":1})"), R"({"a":1})");
+}
+
 TEST(JsonExtensions, MayNestWithoutEnd) {
     const Type rec = sequence("Rec", {{"a", integer()}}).extensible();
     const std::string open = R"({"a":1,"x":)" + std::string(1'000'000, '[');
@@ -302,6 +323,9 @@ TEST(JsonUnwrapped, AnExtensibleOneCountsMandatoryMembers) {
         EXPECT_TRUE(world.decode(one, unknown).starts_with("unknown :")) << unknown;
         EXPECT_EQ(world.relay(one, unknown), unknown);
     }
+    // {"a":[],"m1":1}
+    EXPECT_EQ(gist(world.encode(one, "unknown : {tag 0, encoding '7B2261223A5B5D2C226D31223A317D'H}")),
+              kStoredText);
     expect_decoded(
         world, one,
         {{R"({"a":[],"m1":1,"a":[]})", "D0366S: Duplicated member name in [UNWRAPPED] CHOICE encoding"}});

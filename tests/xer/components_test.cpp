@@ -201,6 +201,36 @@ TEST(XerComponents, UnknownElementsAreRelayedAsTheyCame) {
     EXPECT_EQ(relayed(list, "<L><x/><i>1</i></L>", true), "<L>\n  <x/>\n  <i>1</i>\n</L>");
     EXPECT_EQ(relayed(either, "<C><x>a<y>1</y></x></C>"), "D0167E");
     EXPECT_EQ(relayed(either, "<C><x><?p?></x></C>"), "D0166E");
+    // Two unknown elements with a known one between them, and not one that holds it.
+    EXPECT_EQ(relayed(bag, R"(<B><x><y k=">"/></x><a>1</a><z><y k="/>"></y></z></B>)"),
+              R"(<B><a>1</a><x><y k=">"/></x><z><y k="/>"></y></z></B>)");
+    // The decoder only counts end tags.
+    EXPECT_EQ(relayed(record, "<S><a>1</a><x><y></S><S></y></x></S>").substr(0, 6), "E0037E");
+}
+
+TEST(XerComponents, WhatIsRelayedCannotPassForWhatIsKnown) {
+    const Type record = sequence("S", {{"a", integer(), optional}}).extensible();
+    const Type either = kChoice.extensible(), list = sequence_of(either).named("L");
+    const auto addition = [](const std::string& text) {
+        return "{unknown {bits '1'B, encodings {" + octets_of_text(text) + "}}}";
+    };
+    const auto alternative = [](const std::string& text) {
+        return "unknown : {tag 0, encoding " + octets_of_text(text) + "}";
+    };
+    const Case cases[] = {
+        {record, addition("<x><a>1</a></x>t<ab/><!--<a/>-->"), "<S><x><a>1</a></x>t<ab/><!--<a/>--></S>"},
+        {record, addition("<a>1</a>"), "E0037E"},
+        {record, addition("<x/><!----><a\n>1</a>"), "E0037E"},
+        {record, addition("</S><S>"), "E0037E"},
+        {either, alternative("<i>1</i>"), "E0037E"},
+        {list, "{" + alternative("<x/><y/>") + "}", "E0037E"},
+        {list, "{" + alternative(" ") + "}", "E0037E"},
+    };
+    for (const uint32_t rules : {ZEQ_XER, ZEQ_CXER})
+        for (const Case& c : cases) {
+            XerWorld world({c.type}, rules, true);
+            EXPECT_TRUE(gives(world, world.encode(c.type, c.given), c.expected)) << c.given;
+        }
 }
 
 TEST(XerLists, ItemsAndTheirLimits) {

@@ -21,6 +21,8 @@ TEST(XerOpenTypes, KeepTheirText) {
             {type, "<S><v> <A> <b k=\"1\"/> </A> </v></S>", holding("<A> <b k=\"1\"/> </A>")},
             {type, "<S><v><!-- c/d --><A><![CDATA[<]]></A></v></S>",
              holding("<!-- c/d --><A><![CDATA[<]]></A>")},
+            {type, "<S><v><A k='/>'><b k=\">\"/></A></v></S>", holding("<A k='/>'><b k=\">\"/></A>")},
+            {type, "<S><v><A k='<'/></v></S>", "D0167E"},
             {type, "<S><v> 0a\n1 </v></S>", "{v '0A10'H}"},
             {type, "<S><v>0x</v></S>", "D0155E: Expecting XML value of type 'OCTET STRING'"},
             {type, "<S><v>x</v></S>", "D0155E"},
@@ -134,8 +136,12 @@ TEST(XerFixedOpenTypes, ShareTheirElementWithTheirContents) {
 
     const Type type = holder(fixed_open_type(kNumber));
     expect_encoded({
-        {type, holding(kDeclaration + "<!DOCTYPE N [<!ELEMENT N ANY>]><!--c--><N>5</N><!-- </d> -->\n"),
+        {type, holding(kDeclaration + "<!DOCTYPE N SYSTEM '['><!--c--><N k='>'>5</N><!-- </d> -->\n"),
          "<S><v>5</v></S>"},
+        {type, holding("<!DOCTYPE N [<!ENTITY e '5'>]><N>&e;</N>"), "E0037E"},
+        {type, holding("<N>5</N><N>6</N>"), "E0037E"},
+        {list(flag), "{" + octets_of_text("<B><true/><false/></B>") + "}", "E0037E"},
+        {list(flag), "{" + octets_of_text("<B></B>") + "}", "E0037E"},
         {type, holding("<N>5"), "E0037E"},
         {type, holding("<N><a/>"), "E0037E"},
         {type, holding("5"), "E0037E"},

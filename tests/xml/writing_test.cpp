@@ -7,7 +7,6 @@
 #include "codec/text_checks.h"
 #include "core/call.h"
 #include "support/test_world.h"
-#include "xml/stored_xml.h"
 #include "xml/write_real.h"
 #include "xml/write_scalars.h"
 #include "xml/write_text.h"
@@ -246,16 +245,6 @@ TEST_F(XmlWriting, ThePrologFollowsTheSettings) {
     world->encodingFlags |= _XML_DECLARATION;
     world->internalFlags |= 0x200;
     EXPECT_EQ(written(document), "<!DOCTYPE R PUBLIC \"id\">\n" + root + "\n");
-}
-
-TEST(StoredXml, LosesALeadingDeclarationOnly) {
-    const std::pair<std::string_view, std::string_view> cases[] = {
-        {" <?xml version=\"1.0\"?>\n <T>5</T>\n", "<T>5</T>\n"},
-        {" <T>5</T>", " <T>5</T>"},
-        {"<?xml-stylesheet href=\"s\"?><T/>", "<?xml-stylesheet href=\"s\"?><T/>"},
-        {"<?xml version", "<?xml version"},
-    };
-    for (const auto& [stored, copied] : cases) EXPECT_EQ(without_declaration(as_octets(stored)), copied);
 }
 
 }  // namespace
