@@ -20,6 +20,9 @@ struct Forms {
     unsigned width;
     bool behindPointers;
 };
+void PrintTo(const Forms& forms, std::ostream* out) {
+    *out << forms.name;
+}
 
 Type everything(const Forms& f) {
     const Type point = sequence("Point", {{"x", integer(-5, 5)}, {"y", boolean()}}).automatic_tags();
@@ -105,7 +108,7 @@ INSTANTIATE_TEST_SUITE_P(, EveryRule,
                                                Terminated, Linked, 4, false},
                                          Forms{"BehindPointers", Native, Native, Inline, Inline, Terminated,
                                                Pointer, Terminated, DoublyLinked, 4, true}),
-                         [](const auto& info) { return info.param.name; });
+                         testing::PrintToStringParamName());
 
 using EveryForm = DriverTest;
 
