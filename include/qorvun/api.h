@@ -15,7 +15,13 @@ extern "C" {
 
 /* ---- the world --------------------------------------------------------------------------------
  * A world holds the settings and the results of calls. The application owns its record, which may be static
- * or lie on the stack. No lock guards a world: each thread needs a world of its own. */
+ * or lie on the stack. No lock guards a world: each thread needs a world of its own.
+ *
+ * A call that the application makes from a handler, a hook or any other function of its own is a call of its
+ * own: it begins as an outermost one does, with the rules and flags that the application has set, and only
+ * the depth of nesting goes on counting. It leaves the call around it as it found it, that call's message
+ * included; its results, and rules or flags that the function sets, hold until the function returns (those of
+ * a SAX handler stay). */
 
 /* Overwrites the record, but for its `userPointer`, and links what the table's module was compiled for. The
  * table must outlive the world. A failure, such as ZEQ_NO_CONTROL_TABLE, ZEQ_INCOMPATIBLE_TABLE or

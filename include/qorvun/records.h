@@ -273,7 +273,9 @@ typedef struct StackMemory {
 
 /* ---- the world --------------------------------------------------------------------------- */
 
-/* Functions that an application may hang on its world. */
+/* Functions that an application may hang on its world. `decode` stands in for zeqDecode on a contained value
+ * or an open type, under the rules of the contents. When it calls zeqDecode with the `value` that it was
+ * given, that call decodes a part of the outer value; any other is a call of its own. */
 typedef struct UserHookTable {
     int (*error)(ZeqGlobal *world, int rowOrCode, const void *argument);
     void (*walk)(ZeqGlobal *world, void **value, const TypeRecord *type);

@@ -97,7 +97,8 @@ typedef struct ExdStreamTable {
 #define SAX_CHECK_INSTRUCTIONS 0x20000000u /* as if there were a handler for them */
 
 /* Returns 0, or what a handler stopped the parse with. After an error zeqGetErrMsg tells what and where; its
- * code is jumped with to the world's `jumpTarget`, a jmp_buf, or returned when there is none.
+ * code is jumped with to the world's `jumpTarget`, a jmp_buf, or returned when there is none or the parse
+ * runs inside another call.
  *
  * What handlers get lies on `stack` (zeqInitStackMem); after a stop or an error, call zeqFreeStack.
  * `rootRestriction` is NULL or the NamespaceRestriction that the root element must satisfy. `streams` is an

@@ -47,6 +47,7 @@ ZEQ_API extern int (*zeqPrintXerValueFp)(ZeqGlobal *world, TraceRecord *record);
 ZEQ_API extern int (*zeqPrintEXERValueFp)(ZeqGlobal *world, TraceRecord *record);
 ZEQ_API extern int (*zeqPrintOerValueFp)(ZeqGlobal *world, TraceRecord *record);
 ZEQ_API extern int (*zeqPrintJsonValueFp)(ZeqGlobal *world, TraceRecord *record);
+/* Both decode one encoding as zeqDecode would, into memory of the library; `*length` becomes what is left. */
 ZEQ_API extern int (*zeqBerDecodeOpenTypeFp)(ZeqGlobal *world, int *pdunum, uint8_t **address,
                                              uint64_t *length, void **value, uint32_t flags);
 ZEQ_API extern int (*zeqPerDecodeOpenTypeFp)(ZeqGlobal *world, int *pdunum, uint64_t *address,

@@ -1,14 +1,14 @@
 // Questions about encodings that need no decoding.
 #include <span>
 
-#include "core/restore.h"
-#include "core/world.h"
+#include "core/application_call.h"
 
 using namespace qorvun;
 
 uint64_t zeqDetermineEncodingLength(ZeqGlobal* record, int pdunum, void* value) {
-    if (!record) return 0;
-    const Restore restore(record->encodingFlags);
+    World* const world = world_of(record);
+    if (!world) return 0;
+    const ImposedSettings imposed(*world);
     record->encodingFlags = (record->encodingFlags | DETERMINE_ENC_LENGTH) & ~uint64_t{DEBUGPDU};
     DataBuffer output{};
     return zeqEncode(record, pdunum, value, &output) == 0 ? output.length : 0;

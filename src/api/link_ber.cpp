@@ -1,6 +1,6 @@
 // What generated code calls when it was built for BER, DER or CER.
 #include "api/link_real.h"
-#include "core/restore.h"
+#include "codec/decode_call.h"
 #include "core/world.h"
 #include "qorvun/link.h"
 #include "qorvun/variables.h"
@@ -9,14 +9,11 @@ using namespace qorvun;
 
 namespace {
 
-// Decodes an encoding inside of a running decoding. `length` becomes what is left behind it.
+// `length` becomes what is left behind it.
 int zeqBerDecodeOpenType(ZeqGlobal* record, int* pdunum, uint8_t** address, uint64_t* length, void** value,
                          uint32_t flags) {
-    World& world = *world_of(record);
-    const Restore restore(world.mode.nestedCall);
-    world.mode.nestedCall = true;
-    DataBuffer input{*length, *address};
-    const int code = zeqBerDecode(record, pdunum, &input, value, flags);
+    const DataBuffer input{*length, *address};
+    const int code = decode_open_type(zeqBerDecode, record, pdunum, input, value, flags);
     *length -= record->bytesConsumed;
     return code;
 }

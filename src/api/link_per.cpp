@@ -1,21 +1,18 @@
 // What generated code calls when it was built for PER.
 #include "api/link_real.h"
+#include "codec/decode_call.h"
 #include "codec/handlers.h"
-#include "core/restore.h"
 #include "qorvun/per.h"
 
 using namespace qorvun;
 
 namespace {
 
-// Decodes an encoding inside of a running decoding. Address and length move on to what is left behind it.
+// Address and length move on to what is left behind it.
 int zeqPerDecodeOpenType(ZeqGlobal* record, int* pdunum, uint64_t* address, uint64_t* length, void** value,
                          uint32_t flags) {
-    World& world = *world_of(record);
-    const Restore restore(world.mode.nestedCall);
-    world.mode.nestedCall = true;
-    DataBuffer input{*length, reinterpret_cast<void*>(*address)};
-    const int code = zeqPerDecode(record, pdunum, &input, value, flags);
+    const DataBuffer input{*length, reinterpret_cast<void*>(*address)};
+    const int code = decode_open_type(zeqPerDecode, record, pdunum, input, value, flags);
     *address += record->bytesConsumed;
     *length -= record->bytesConsumed;
     return code;

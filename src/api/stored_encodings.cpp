@@ -95,8 +95,7 @@ private:
 int encode_without_stored(World& world, int pdunum, void* value, DataBuffer* output) {
     ZeqGlobal* const record = world.record;
     const CallPlan plan{.operation = ZEQ_ENCODING, .trap = (record->encodingFlags & TRAPPING) != 0};
-    int code = 0;
-    const int refused = run_call(world, plan, [&](World&) {
+    const int result = run_call(world, plan, [&](World&) {
         world.mode.printErrors = record->encodingFlags & (DEBUGPDU | PRINT_ERRORS);
         EncodingSearch search(world);
         if (const TypeRef type = find_pdu(world, pdunum)) {
@@ -105,13 +104,13 @@ int encode_without_stored(World& world, int pdunum, void* value, DataBuffer* out
             search.visit({type, static_cast<uint8_t*>(value)});
         }
         for (SpareEncoding& spare : search.spare()) spare.open.set_encoding(spare.open.encoding(), 0);
-        code = zeqEncode(record, pdunum, value, output);
+        const int code = zeqEncode(record, pdunum, value, output);
         for (SpareEncoding& spare : search.spare())
             spare.open.set_encoding(spare.open.encoding(), spare.length);
-        return 0;
+        return code;
     });
-    if (refused && output) output->length = 0;
-    return refused ? refused : code;
+    if (result && output) output->length = 0;
+    return result;
 }
 
 }  // namespace qorvun

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/application_call.h"
 #include "core/memory/memory.h"
 
 namespace qorvun {
@@ -47,8 +48,10 @@ std::span<const uint8_t> compress_encoding(World& world, std::span<const uint8_t
     constexpr size_t kPrefixes = 20;
     auto* run = static_cast<uint8_t*>(work_room(world, kPrefixes + static_cast<size_t>(estimate)));
     auto size = static_cast<uint64_t>(estimate);
-    const int result = world.compressFunction(world.record, run + kPrefixes, &size, encoding.data(), plain,
-                                              world.compressInfo);
+    const int result = call_application(world, [&] {
+        return world.compressFunction(world.record, run + kPrefixes, &size, encoding.data(), plain,
+                                      world.compressInfo);
+    });
     if (result != 0) fail(world, Row::CompressionFailed, result);
     uint8_t* start = run + kPrefixes - prefix_size(plain) - prefix_size(size);
     write_prefix(write_prefix(start, plain), size);
@@ -85,9 +88,10 @@ DecoderInput expand_encoding(World& world, std::span<const uint8_t> given) {
 
     uint64_t length = plain->value;
     auto* expanded = static_cast<uint8_t*>(work_room(world, length));
-    const int result =
-        world.decompressFunction(world.record, expanded, &length, rest.data() + compressed->size,
-                                 compressed->value, world.compressInfo);
+    const int result = call_application(world, [&] {
+        return world.decompressFunction(world.record, expanded, &length, rest.data() + compressed->size,
+                                        compressed->value, world.compressInfo);
+    });
     if (result != 0) fail(world, Row::CompressionFailed, result);
     return {{expanded, std::min(length, plain->value)}, plain->size + compressed->size + compressed->value};
 }

@@ -4,6 +4,7 @@
 
 #include "codec/element_sink.h"
 #include "codec/trace.h"
+#include "core/application_call.h"
 #include "core/errors/trials.h"
 #include "core/frame.h"
 #include "core/restore.h"
@@ -22,33 +23,30 @@ struct ContainedString {
 
 namespace {
 
-// While it lives, calls on the world code a part of the outer call's value.
+// While it lives, the call that fills `result` codes a part of the outer call's value.
 class NestedCall {
 public:
-    NestedCall(World& world, uint64_t rules, const ContextFrame& step, unsigned traceLevel)
+    NestedCall(World& world, const void* result, uint64_t rules, const ContextFrame& step,
+               unsigned traceLevel)
         : trace_(world, traceLevel),
+          settings_(world),
           path_(world.call.errorContext),
           mode_(world.mode),
           padBits_(world.padBits),
-          rules_(world.record->encodingRules),
-          encodingFlags_(world.record->encodingFlags),
-          decodingFlags_(world.record->decodingFlags),
           bytesConsumed_(world.record->bytesConsumed),
           hooks_(world.record->userHookTable) {
         world.call.errorContext = &step;
-        world.mode.nestedCall = true;
+        world.mode.awaitedResult = result;
         world.lastErrorRow = Row::NoMessage;
         if (rules != kNone) world.record->encodingRules = static_cast<uint32_t>(rules);
     }
 
 private:
     NestedTrace trace_;
+    ImposedSettings settings_;
     Restore<const ContextFrame*> path_;
     Restore<CallMode> mode_;
     Restore<uint8_t> padBits_;
-    Restore<uint32_t> rules_;
-    Restore<uint64_t> encodingFlags_;
-    Restore<uint64_t> decodingFlags_;
     Restore<uint64_t> bytesConsumed_;
     Restore<UserHookTable*> hooks_;
 };
@@ -62,23 +60,37 @@ struct HookedDecoding {
     void** value;
 
     int run() {
-        const int code =
-            hooks.nested ? watched()
-                         : (hooks.decode ? hooks.decode : zeqDecode)(world.record, &pdunum, &input, value);
-        if (code && hooks.error && !in_trial(world)) hooks.error(world.record, code, nullptr);
+        const int code = hooks.nested ? watched() : handed_over();
+        if (code && hooks.error && !in_trial(world)) {
+            const ApplicationTurn turn(world);
+            hooks.error(world.record, code, nullptr);
+        }
         return code;
+    }
+
+    // The hook stands in for zeqDecode: it finds the rules of the contents, and leaves the decoder's results.
+    int handed_over() {
+        const Restore inApplication(world.mode.inApplication);
+        world.mode.inApplication = true;
+        return (hooks.decode ? hooks.decode : zeqDecode)(world.record, &pdunum, &input, value);
     }
 
     int watched() {
         ZeqGlobal* const record = world.record;
-        const bool traces = hooks.traceOn && hooks.trace && !in_trial(world);
         world.mode.callFlags = (world.mode.callFlags & ~DEBUGPDU) | (hooks.traceOn ? DEBUGPDU : 0);
-        if (traces) hooks.trace(record, 0, &input.length);
+        input.length = trace(0, input.length);
         UserHookTable* const table = std::exchange(record->userHookTable, nullptr);
         const int code = zeqDecode(record, &pdunum, &input, value);
         record->userHookTable = table;
-        if (traces) hooks.trace(record, 1, &record->bytesConsumed);
+        record->bytesConsumed = trace(1, record->bytesConsumed);
         return code;
+    }
+
+    uint64_t trace(int after, uint64_t length) {
+        if (!hooks.traceOn || !hooks.trace || in_trial(world)) return length;
+        const ApplicationTurn turn(world);
+        hooks.trace(world.record, after, &length);
+        return length;
     }
 };
 
@@ -130,7 +142,7 @@ uint64_t zeqDecodeInternalType(World& world, uint64_t rules, int pdunum, std::sp
     bool goesOn;
     uint64_t bits;
     {
-        const NestedCall nested(world, rules, step, traceLevel);
+        const NestedCall nested(world, value, rules, step, traceLevel);
         const Restore temporary(world.call.inputIsTemporary);
         if (record.decodingFlags & COMPRESS) world.call.inputIsTemporary = true;
         record.decodingFlags &= ~uint64_t{COMPRESS};
@@ -200,7 +212,7 @@ ContainedEncoding zeqEncodeContainedType(World& world, const ValueRef& contained
     int code;
     unsigned unusedBits;
     {
-        const NestedCall nested(world, both.rules(), step, traceLevel);
+        const NestedCall nested(world, &output, both.rules(), step, traceLevel);
         record.encodingFlags &= ~uint64_t{COMPRESS | DETERMINE_ENC_LENGTH | BUFFER_PROVIDED};
         code = zeqEncode(&record, both.pdu_number(), *both.decoded_slot(), &output);
         // X.691 11.1.4: under ALIGNED the pad bits belong to the encoding.

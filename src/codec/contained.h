@@ -1,11 +1,10 @@
 // Strings that hold the encoding of another value, which may be under rules of its own.
 //
-// Contained values are coded by the ordinary dispatch, on the same world: the outer call's state is set aside
-// and comes back afterwards. Their memory belongs to the outer call. A codec's entry sees from
-// `world.mode.nestedCall` that it codes a part of another value. A decoder then leaves its pieces recorded,
-// checks no constraints and decodes no waiting open types; an encoder hands over its output in scratch
-// (Output::close_nested). Both leave their work memory to the outer call (CallPlan::leavesRecords). Trace
-// lines of a contained value stand `traceLevel` deeper than the outermost ones.
+// Contained values are coded by the ordinary dispatch, on the same world, in a nested call whose memory
+// belongs to the outer one. A codec's entry knows such a call by the address of its result (World::awaits),
+// and its walk by `world.mode.nestedCall`. A decoder then leaves its pieces recorded, checks no constraints
+// and decodes no waiting open types; an encoder hands over its output in scratch (Output::close_nested).
+// Trace lines of a contained value stand `traceLevel` deeper than the outermost ones.
 #pragma once
 
 #include <span>

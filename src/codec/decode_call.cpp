@@ -4,6 +4,7 @@
 #include "codec/contained.h"
 #include "codec/relations.h"
 #include "codec/trace.h"
+#include "core/application_call.h"
 #include "core/call.h"
 #include "core/errors/trials.h"
 #include "core/memory/memory.h"
@@ -49,13 +50,13 @@ bool has_one_pdu(const World& world) {
 int run_decoder(ZeqGlobal* record, int* pdunum, DataBuffer* input, void** value, uint32_t flags,
                 const DecodeRule& rule) {
     World& world = *world_of(record);
-    const bool nested = world.mode.nestedCall;
+    const bool nested = world.awaits(value);
     const bool isTried = nested && in_trial(world);
     if (isTried) flags &= ~(DEBUGPDU | PRINT_ERRORS);
     const CallPlan plan{.operation = ZEQ_DECODING,
                         .trap = (flags & TRAPPING) != 0,
                         .errorRoutine = isTried ? zeqEXRetryError : zeqDenError,
-                        .leavesRecords = nested,
+                        .isNested = nested,
                         .failed = [](World& w, void*, int) { close_trace(w); }};
     void* const callersBuffer = value && !nested && flags & BUFFER_PROVIDED ? *value : nullptr;
     DecoderInput opened;
@@ -95,6 +96,13 @@ int run_decoder(ZeqGlobal* record, int* pdunum, DataBuffer* input, void** value,
         input->length -= record->bytesConsumed;
     }
     return code;
+}
+
+int decode_open_type(DecodeEntry entry, ZeqGlobal* record, int* pdunum, DataBuffer input, void** value,
+                     uint32_t flags) {
+    const ImposedSettings imposed(*world_of(record));
+    record->decodingFlags &= ~uint64_t{COMPRESS};
+    return entry(record, pdunum, &input, value, flags & ~BUFFER_PROVIDED);
 }
 
 }  // namespace qorvun

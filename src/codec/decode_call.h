@@ -34,4 +34,9 @@ struct DecodeRule {
 int run_decoder(ZeqGlobal* record, int* pdunum, DataBuffer* input, void** value, uint32_t flags,
                 const DecodeRule& rule);
 
+// For the open-type decoders that applications reach through qorvun/variables.h: one encoding, which is never
+// compressed, and a value that the library allocates.
+int decode_open_type(DecodeEntry entry, ZeqGlobal* record, int* pdunum, DataBuffer input, void** value,
+                     uint32_t flags);
+
 }  // namespace qorvun

@@ -21,10 +21,10 @@ void set_mode(World& world, uint32_t flags, const EncodeRule& rule) {
 int run_encoder(ZeqGlobal* record, int pdunum, void* value, DataBuffer* output, uint32_t flags,
                 const EncodeRule& rule) {
     World& world = *world_of(record);
-    const bool nested = world.mode.nestedCall;
+    const bool nested = world.awaits(output);
     const CallPlan plan{.operation = ZEQ_ENCODING,
                         .trap = (flags & TRAPPING) != 0,
-                        .leavesRecords = nested,
+                        .isNested = nested,
                         .failed = [](World& w, void*, int code) { close_failed_trace(w, code); }};
     const int code = run_call(world, plan, [&](World&) {
         set_mode(world, flags, rule);

@@ -12,16 +12,10 @@
 #include "core/restore.h"
 #include "core/rules.h"
 #include "model/constraints.h"
+#include "values/likeness.h"
 #include "values/object_sets.h"
 
 namespace qorvun {
-
-// A decoded component that a relation refers to.
-struct ReferencedField {
-    ReferencedField* next;
-    const FieldRecord* field;
-    const Follow* place;
-};
 
 struct ScopeInfo {
     ScopeInfo* outer;
@@ -59,7 +53,17 @@ const Follow* find_in(const ReferencedField* referenced, const FieldRecord* comp
     return referenced ? referenced->place : nullptr;
 }
 
-// The newest one; none has come yet: NULL.
+// The list without the field's entry. Those before that are copies, so the list itself stays as it is.
+ReferencedField* without(World& world, ReferencedField* list, const FieldRecord* field) {
+    if (!find_in(list, field)) return list;
+    ReferencedField* first = list;
+    ReferencedField** link = &first;
+    for (; (*link)->field != field; link = &(*link)->next) *link = new_work<ReferencedField>(world, **link);
+    *link = (*link)->next;
+    return first;
+}
+
+// None has come yet: NULL.
 const Follow* find_referenced(const World& world, const Selector& selector) {
     const bool isCurrent = selector.scope == world.call.currentScope;
     return find_in(isCurrent ? world.call.referencedFields : selector.scope->fields, selector.component);
@@ -78,11 +82,15 @@ int checked_pdu(World& world, int64_t number) {
 
 int selected_pdu(World& world, const Selector& selector, uint8_t* value) {
     const FieldRecord& key = *selector.keyField;
-    const TypeRef keyType = world.type(key.type);
-    const bool comparable = value && keyType.kind() != Kind::OpenType && !takes_any_value(key);
-    if (void* object = comparable ? find_object(world, *selector.set, key, {keyType, value}) : nullptr) {
-        const TypeRef objectClass = world.type(selector.set->classType);
-        return checked_pdu(world, getPduNumber(objectClass, object, *selector.typeField));
+    const TypeRef objectClass = world.type(selector.set->classType), keyType = world.type(key.type);
+    const ValueRef component{world.type(selector.component->type), value};
+    if (keyType.kind() != Kind::OpenType && !takes_any_value(key)) {
+        // A key that would fit any object selects none.
+        const bool tells = is_field_of(objectClass, key) &&
+                           (stores_alike(keyType, component.type) || are_told_apart(component.type, keyType));
+        if (!tells) return 0;
+        if (void* const object = find_object_in_any_form(world, *selector.set, key, component))
+            return checked_pdu(world, getPduNumber(objectClass, object, *selector.typeField));
     }
     if (!selector.extensible) fail(world, Row::OpenTypePduOutOfRange, 0);
     return 0;
@@ -109,16 +117,16 @@ void RelationScope::zeqEndScopeInfo(World& world) {
 void zeqNewReferenced(World& world, const FieldRecord& field, const ValueRef& value) {
     CallState& call = world.call;
     if (!call.currentScope) return;
-    call.referencedFields =
-        new_work<ReferencedField>(world, call.referencedFields, &field, follow(world, value.place));
+    call.referencedFields = new_work<ReferencedField>(world, without(world, call.referencedFields, &field),
+                                                      &field, follow(world, value.place));
 }
 
 void note_absent_referenced(World& world, const FieldRecord& field) {
     CallState& call = world.call;
-    if (!call.currentScope) return;
-    // One that came keeps its say. It is noted again, so that no search goes through the list twice.
-    const Follow* place = find_in(call.referencedFields, &field);
-    if (!place) place = new_work<Follow>(world, nullptr, default_of(world.schema, field).follow().place);
+    // One that came keeps its say.
+    if (!call.currentScope || find_in(call.referencedFields, &field)) return;
+    const auto* const place =
+        new_work<Follow>(world, nullptr, default_of(world.schema, field).follow().place);
     call.referencedFields = new_work<ReferencedField>(world, call.referencedFields, &field, place);
 }
 

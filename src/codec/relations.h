@@ -14,6 +14,13 @@
 
 namespace qorvun {
 
+// A decoded component that a relation refers to. A scope has one for each field: the newest.
+struct ReferencedField {
+    ReferencedField* next;
+    const FieldRecord* field;
+    const Follow* place;
+};
+
 // Open around the components of a SET, SEQUENCE or CHOICE that is being decoded.
 class RelationScope {
 public:

@@ -8,13 +8,6 @@
 
 namespace qorvun {
 
-inline std::string_view as_text(std::span<const uint8_t> octets) {
-    return {reinterpret_cast<const char*>(octets.data()), octets.size()};
-}
-inline std::span<const uint8_t> as_octets(std::string_view text) {
-    return {reinterpret_cast<const uint8_t*>(text.data()), text.size()};
-}
-
 // Of a string of one-octet units: whether they are UTF-8, and not one character each.
 inline bool holds_utf8(const TypeRecord& type) {
     const uint64_t tag = type.universalTag;

@@ -1,6 +1,6 @@
 // FROM (X.680 51.7), and the alphabets that string types have by themselves.
-#include "constraints/characters.h"
 #include "constraints/check.h"
+#include "values/characters.h"
 #include "values/permitted_alphabet.h"
 
 namespace qorvun {

@@ -57,8 +57,6 @@ bool check_user_constraints(const Check& check, ConstraintList list);
 // ---- single_values.cpp, ranges.cpp
 
 bool checkSingleValue(const Check& check, const ConstraintRecord& record);
-// Whether two values are equal whose types may store them differently. Both have been followed.
-bool same_in_any_form(World& world, const ValueRef& a, const ValueRef& b);
 
 bool check_value_range(const Check& check, const ConstraintRecord& record);
 // Notes a REAL under the row for its stored form.

@@ -1,7 +1,7 @@
 // The entries of the checker: that of the codecs, and that of the application with its own return codes.
 #include "constraints/checker.h"
 #include "core/call.h"
-#include "core/restore.h"
+#include "core/inner_call.h"
 #include "qorvun/constraints.h"
 #include "qorvun/return_codes.h"
 
@@ -77,7 +77,7 @@ int run_check(World& world, int pdunum, void* value, Checker::Options options, E
 int constrain(ZeqGlobal* record, int pdunum, void* value, Checker::Options options) {
     World* const world = world_of(record);
     if (!world) return ZEQ_BAD_ARGUMENT;
-    if (!world->in_call() || world->mode.application)
+    if (!world->in_call() || world->mode.inApplication)
         return run_check(*world, pdunum, value, options, zeqDenError);
     Checker(*world, options).check_pdu(pdunum, value);
     return 0;
@@ -101,9 +101,10 @@ int zeqCheckConstraints(ZeqGlobal* record, int pdunum, void* value) {
     World* const world = world_of(record);
     if (!world) return record ? ZEQ_NO_CONTROL_TABLE : ZEQ_BAD_ARGUMENT;
     if (!world->schema.has_constraints()) return 0;
+    if (world->in_call())
+        return run_inner_call(*world, [=] { return zeqCheckConstraints(record, pdunum, value); });
     if (record->internalFlags & ZEQ_ERROR_PATH) record->messageBuffer[0] = 0;
 
-    const Restore earlier(world->lastErrorRow);
     world->lastErrorRow = Row::NoMessage;
     const int code = run_check(*world, pdunum, value, {}, zeqConErrHandler);
     // Any other code than the row's own is that of a failure in the clean-up.

@@ -54,9 +54,7 @@ bool takes_unknown_values(const Check& check) {
 class Column {
 public:
     Column(const Check& check, unsigned set, const FieldRecord& field)
-        : check_(check),
-          world_(check.world),
-          setNumber_(set),
+        : world_(check.world),
           set_(*object_set(world_, set)),
           field_(field),
           type_(world_.type(field.type)) {}
@@ -96,9 +94,9 @@ public:
 
     // The first object that holds the value.
     void* find(const ValueRef& value) const {
-        if (!stores_alike(type_, value.type) || kind() == Kind::OpenType || is_inner())
+        if (kind() == Kind::TypeField || kind() == Kind::OpenType || is_inner())
             return first_that([&](void* object) { return holds(object, value); });
-        return check_.checker.object_with(setNumber_, field_, value);
+        return find_object_in_any_form(world_, set_, field_, value);
     }
 
     template <class Wanted>
@@ -119,9 +117,7 @@ private:
                         ValueRef{type, open.decoded()}.follow());
     }
 
-    const Check& check_;
     World& world_;
-    unsigned setNumber_;
     const ObjectSetRecord& set_;
     const FieldRecord& field_;
     TypeRef type_;

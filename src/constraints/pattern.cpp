@@ -6,8 +6,8 @@
 
 #include <utility>
 
-#include "constraints/characters.h"
 #include "constraints/check.h"
+#include "values/characters.h"
 
 namespace qorvun {
 

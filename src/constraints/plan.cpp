@@ -31,33 +31,6 @@ bool is_needed(const Step& step) {
 
 }  // namespace
 
-bool is_constructed(const TypeRef& type) {
-    const Plan::Inside inside = inside_of(type);
-    return inside != Plan::Nothing && inside != Plan::Deferred;
-}
-
-bool checkEligibility(const TypeRef& type) {
-    constexpr uint64_t kUnknownCharacters[] = {7, 20, 21, kUtcTime, kGeneralizedTime, 25, 27};
-    const KindTraits& traits = type.traits();
-    if (type.kind() == Kind::RealMixed) return false;
-    if (traits.segment != Kind::Skipped) return traits.family == Family::Any;
-    return traits.family != Family::CharString || traits.unit > 1 ||
-           std::ranges::find(kUnknownCharacters, type->universalTag) == std::end(kUnknownCharacters);
-}
-
-bool stores_alike(const TypeRef& a, const TypeRef& b) {
-    if (a->kind != b->kind || a->fieldWidth != b->fieldWidth || a->dataOffset != b->dataOffset) return false;
-    if (is_list(a) && a->first != b->first) return false;
-    if ((a.family() == Family::Components || a.family() == Family::Choice) &&
-        !std::ranges::equal(a.fields(), b.fields(), {}, &FieldRecord::type, &FieldRecord::type))
-        return false;
-    const Storage storage = a.traits().storage;
-    if (storage == Storage::Native || storage == Storage::Fixed)
-        return a->valueSize == b->valueSize && (a.family() != Family::BitString || a->bound == b->bound);
-    if (a.family() == Family::HugeInteger) return !a->bound == !b->bound;  // which tells of a sign
-    return a.family() != Family::EncodedOid || oid_in_place(a.record()) == oid_in_place(b.record());
-}
-
 Plans::Plans(World& world, Manner manner, bool thorough)
     : world_(world),
       plans_(plans_of<Plan>(world, 2 * static_cast<unsigned>(manner) + thorough)),

@@ -10,6 +10,8 @@
 #include "core/world.h"
 #include "model/constraints.h"
 #include "model/value.h"
+#include "values/likeness.h"
+#include "values/object_sets.h"
 
 namespace qorvun {
 
@@ -138,24 +140,6 @@ private:
 
 // Gives a plan the test or the lookup for what its type's own list and the checks of its kind demand.
 void find_short_form(World& world, Plan& plan, Manner manner);
-
-// Whether a value of one type can be read as one of the other.
-bool stores_alike(const TypeRef& a, const TypeRef& b);
-
-// The full checker leaves segmented strings, mixed REALs and strings of unknown character sets alone.
-bool checkEligibility(const TypeRef& type);
-
-// A SET, SEQUENCE, CHOICE, list or string with contents: a value that must be there, constrained or not.
-bool is_constructed(const TypeRef& type);
-
-inline bool is_field_of(const TypeRef& type, const FieldRecord& field) {
-    const std::span<const FieldRecord> fields = type.fields();
-    return &field >= fields.data() && &field < fields.data() + fields.size();
-}
-
-inline bool is_list(const TypeRef& type) {
-    return type.family() == Family::SetOf || type.family() == Family::SequenceOf;
-}
 
 // An array in place whose count claims more than there is room for.
 inline bool overflows(const ValueRef& list) {

@@ -1,10 +1,10 @@
 // Value ranges (X.680 51.4). Generated code closes the open ends of integer ranges itself, so only REAL and
 // TIME tell the four kinds of records apart.
 #include "constraints/check.h"
-#include "constraints/numbers.h"
 #include "constraints/real_check.h"
 #include "values/contents_check.h"
 #include "values/huge_integer.h"
+#include "values/number_order.h"
 #include "values/real/real_text_order.h"
 
 namespace qorvun {
@@ -67,19 +67,6 @@ void note_real(const Check& check, const ValueRef& value, Row ofNumber, Row ofTe
         check.pending.note(ofText, check.text());
     else
         check.pending.note(ofNumber, true_value_of(value.place, value.type.record()));
-}
-
-std::strong_ordering zeqCmpHugeInt(World& world, const ValueRef& a, const ValueRef& b) {
-    const auto octets_of = [&](const ValueRef& value) {
-        const StringView stored = string_of(value);
-        if (!stored.count || !stored.octets()) fail(world, Row::ValueMisencoded);
-        return HugeInteger(stored.octets(), stored.count);
-    };
-    const HugeInteger first = octets_of(a), second = octets_of(b);
-    const bool firstNegative = a.type->bound != 0 && first[0] >= 0x80;
-    const bool secondNegative = b.type->bound != 0 && second[0] >= 0x80;
-    if (firstNegative != secondNegative) return secondNegative <=> firstNegative;
-    return order_huge(first, second, !firstNegative);
 }
 
 bool check_value_range(const Check& check, const ConstraintRecord& record) {

@@ -2,13 +2,12 @@
 // The checker and the comparer reach it through the world, where the REAL link functions have put it.
 #pragma once
 
-#include "qorvun/records.h"
+#include "values/likeness.h"
 
 namespace qorvun {
 
 // No flag: the operand is a single value.
 enum RealTest : int { kRealRange = 0x1, kRealLowerOpen = 0x4, kRealUpperOpen = 0x8 };
-enum RealVerdict : int { kRealInside = 0, kRealOutside = 1, kRealUnreadable = 4 };
 
 // A float or double; an infinity, which is stored as the largest number, is a true one here.
 double true_value_of(const void* place, const TypeRecord& type);

@@ -4,12 +4,12 @@
 #include <bitset>
 #include <optional>
 
-#include "constraints/characters.h"
-#include "constraints/numbers.h"
 #include "constraints/plan.h"
 #include "core/plans.h"
 #include "model/constraints.h"
 #include "model/enumerators.h"
+#include "values/characters.h"
+#include "values/number_order.h"
 #include "values/object_sets.h"
 
 namespace qorvun {

@@ -1,11 +1,11 @@
 // The walk, and the checks that hold for every value of a kind whether or not a constraint was written.
 #include "codec/contained.h"
 #include "codec/text_checks.h"
-#include "constraints/characters.h"
 #include "constraints/checker.h"
 #include "core/call.h"
 #include "core/restore.h"
 #include "model/enumerators.h"
+#include "values/characters.h"
 #include "values/contents_check.h"
 #include "values/oid/oid_iri.h"
 

@@ -1,7 +1,6 @@
 #include "core/application_call.h"
 
 #include "core/memory/memory.h"
-#include "core/restore.h"
 
 namespace qorvun {
 
@@ -29,10 +28,35 @@ void* serve(World& world, WorkRequest& request) {
 
 }  // namespace
 
-void call_application(World& world, void (*call)(void*), void* state) {
+ApplicationTurn::ApplicationTurn(World& world)
+    : world_(world),
+      settings_(coding_settings(*world.record)),
+      table_(world.record->controlTable),
+      ofApplication_(world.applicationSettings),
+      inApplication_(world.mode.inApplication),
+      hooks_(world.record->userHookTable),
+      operation_(world.record->runningOperation),
+      decodingLength_(world.record->decodingLength),
+      decodingLimit_(world.decodingLimit),
+      bytesConsumed_(world.record->bytesConsumed),
+      padBits_(world.padBits) {
+    world.mode.inApplication = true;
+    if (world.applicationSettings) put_in_force(*world.record, *world.applicationSettings);
+    world.applicationSettings.reset();
+}
+
+ApplicationTurn::~ApplicationTurn() {
+    put_in_force(*world_.record, settings_);
+    world_.record->controlTable = table_;
+    if (world_.schema.table != table_) change_table(world_);
+}
+
+void with_jump_target(World& world, void (*call)(void*), void* state) {
     ApplicationCall application;
-    const Restore restore(world.mode.application);
+    const Restore target(world.mode.application);
+    const Restore inApplication(world.mode.inApplication);
     world.mode.application = &application;
+    world.mode.inApplication = true;
     if (!completes(application, call, state)) throw application.raised;
 }
 

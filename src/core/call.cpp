@@ -2,6 +2,7 @@
 
 #include <new>
 
+#include "core/inner_call.h"
 #include "core/restore.h"
 #include "core/trap.h"
 #include "qorvun/variables.h"
@@ -17,10 +18,9 @@ public:
           plan_(plan),
           state_(state),
           start_(world),
-          loosePieces_(world.loosePieces),
           found_{world.openCalls, world.record->runningOperation, world.mode, world.record->pduNumber} {
         world.openCalls = &found_;
-        world.mode = {.errorRoutine = plan.errorRoutine, .nestedCall = found_.mode.nestedCall};
+        world.mode = {.errorRoutine = plan.errorRoutine, .nestedCall = plan.isNested};
         world.record->runningOperation = plan.operation;
     }
 
@@ -31,7 +31,7 @@ public:
 
     int close(int code) {
         closed_ = true;
-        const bool outermost = !found_.outer;
+        const bool outermost = !plan_.isNested;
         if (code) {
             code_ = code;
             start_.cut_path();
@@ -40,13 +40,15 @@ public:
                 !plan_.failed || guarded([](OpenCall& c) { c.plan_.failed(c.world_, c.state_, c.code_); });
             const bool undone = guarded([](OpenCall& c) { c.start_.rollback(); });
             if (!reported || !undone) code = ZEQ_INTERNAL_ERROR;
-        } else if (outermost || !plan_.leavesRecords) {
+        } else if (outermost) {
             release_work(world_, start_.work());
         }
         if (outermost) {
-            release_loose_pieces(world_, loosePieces_);
+            release_loose_pieces(world_);
             start_.forget_records();
             world_.xmlWork = {};
+            if (world_.messageOf == MessageOf::InnerCall && !code) world_.record->messageBuffer[0] = 0;
+            world_.messageOf = MessageOf::EarlierCall;
         }
         if (outermost && !plan_.isService) {
             found_.operation = world_.record->runningOperation;
@@ -74,7 +76,6 @@ private:
     const CallPlan& plan_;
     void* state_;
     Savepoint start_;
-    LoosePiece* loosePieces_;
     OpenCallState found_;
     int code_ = 0;
     bool closed_ = false;
@@ -112,6 +113,8 @@ void leave_call(World& world) {
 }
 
 int run_call(World& world, const CallPlan& plan, CallBody body, void* state) {
+    if (world.in_call() && !plan.isNested) [[unlikely]]
+        return run_inner_call(world, [=, &world, &plan] { return run_call(world, plan, body, state); });
     OpenCall call(world, plan, state);
     Walk walk{world, body, state};
     return call.close(plan.trap ? run_trapped(&world, run_walk, &walk) : run_walk(&walk));

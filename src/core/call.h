@@ -17,8 +17,8 @@ struct CallPlan {
     uint32_t operation;  // RunningOperation
     bool trap = false;
     ErrorRoutine errorRoutine = zeqDenError;
-    // A nested decoding leaves records in work memory that the outer call still needs.
-    bool leavesRecords = false;
+    // It codes a part of the running call's value, and leaves its memory and its records to that call.
+    bool isNested = false;
     // A service gives the running operation back; after encoding and decoding it tells what the last call
     // was.
     bool isService = false;
@@ -28,7 +28,8 @@ struct CallPlan {
 
 using CallBody = int (*)(World&, void* state);
 
-// The body's result, or the code of the row that ended it. A failure during the clean-up gives 18.
+// The body's result, or the code of the row that ended it. A failure during the clean-up gives 18. Inside of
+// another call it is an inner call (core/inner_call.h), unless it is nested.
 int run_call(World& world, const CallPlan& plan, CallBody body, void* state);
 
 template <class Body>
@@ -46,7 +47,7 @@ Result pass_in_call(World& world, Result failure, Body&& body) {
     try {
         return body();
     } catch (const Raised&) {
-        if (world.in_call() && !world.mode.application) throw;
+        if (world.in_call() && !world.mode.inApplication) throw;
         return failure;
     }
 }

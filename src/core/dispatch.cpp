@@ -1,6 +1,8 @@
 // The application's way to every encoding rule: finds the coder of the rules in force, works out the flags of
 // the call, and calls it.
-#include "core/restore.h"
+#include "core/application_call.h"
+#include "core/call.h"
+#include "core/inner_call.h"
 #include "core/rules.h"
 
 using namespace qorvun;
@@ -37,18 +39,63 @@ Entry find_entry(World& world, Entry RuleEntries::*direction, char prefix, int& 
     return entry;
 }
 
+bool is_canonical_per(const ZeqGlobal& record) {
+    return record.encodingRules == ZEQ_CPER || record.encodingRules == ZEQ_CUPER;
+}
+
 // Canonical PER is PER under strict flags, which are also in the world's own word while the call runs.
-void add_canonical_flags(const World& world, uint64_t& word, uint32_t& flags) {
-    const uint32_t rules = world.record->encodingRules;
-    if (rules != ZEQ_CPER && rules != ZEQ_CUPER) return;
+void add_canonical_flags(uint64_t& word, uint32_t& flags) {
     constexpr uint32_t strict = STRICT_ENCODING_DECODING_RULES | STRICT_PER_ENCODING_OF_DEFAULT_VALUES;
     word = (word & ~uint64_t{ZEQ_RELAXED}) | strict;
     flags = (flags & ~ZEQ_RELAXED) | strict;
 }
 
-void begin(World& world) {
+void begin(World& world, bool nested) {
     world.padBits = 0;
-    if (!world.mode.nestedCall) world.record->messageBuffer[0] = 0;
+    if (!nested) world.record->messageBuffer[0] = 0;
+}
+
+// What a debug hook prints may reach a function of the application, for which the call still runs.
+template <class Hook>
+void debug(World& world, RunningOperation operation, Hook hook) {
+    if (!world.debugFlags || world.in_call()) return;
+    run_call(world, {.operation = operation, .isService = true}, [&](World&) {
+        world.messageOf = MessageOf::ThisCall;
+        hook(world.debugHooks);
+        return 0;
+    });
+}
+
+// Canonical PER and the debug hooks change the world's flags while the call runs.
+bool imposes_flags(const World& world) {
+    return world.debugFlags || is_canonical_per(*world.record);
+}
+
+[[gnu::noinline]] int encode_imposing(World& world, EncodeEntry encode, int pdunum, void* value,
+                                      DataBuffer* output, uint32_t flags) {
+    ZeqGlobal* const record = world.record;
+    const ImposedSettings imposed(world);
+    if (is_canonical_per(*record)) add_canonical_flags(record->encodingFlags, flags);
+    debug(world, ZEQ_ENCODING, [&](const DebugHooks& hooks) {
+        hooks.encodePre(record, pdunum, value, &flags, output->value, output->length);
+    });
+    const int code = encode(record, pdunum, value, output, flags);
+    debug(world, ZEQ_ENCODING,
+          [&](const DebugHooks& hooks) { hooks.encodePost(record, code, output->value, output->length); });
+    return code;
+}
+
+[[gnu::noinline]] int decode_imposing(World& world, DecodeEntry decode, int* pdunum, DataBuffer* input,
+                                      void** value, uint32_t flags) {
+    ZeqGlobal* const record = world.record;
+    const ImposedSettings imposed(world);
+    if (is_canonical_per(*record)) add_canonical_flags(record->decodingFlags, flags);
+    debug(world, ZEQ_DECODING,
+          [&](const DebugHooks& hooks) { hooks.decodePre(record, input->value, input->length, &flags); });
+    const int code = decode(record, pdunum, input, value, flags);
+    debug(world, ZEQ_DECODING,
+          [&](const DebugHooks& hooks) { hooks.decodePost(record, code, *pdunum, value); });
+    return code;
 }
 
 // Decoded values are aligned to 8 octets. Returns false when the caller's buffer has no room behind the
@@ -65,31 +112,29 @@ bool align(void*& buffer, uint64_t& length) {
 
 int zeqEncode(ZeqGlobal* record, int pdunum, void* value, DataBuffer* output) {
     if (!record) return ZEQ_BAD_ARGUMENT;
-    if (!value || !output) return zeq_apiError(record, Row::NullArgument, 'E');
     World* world = world_of(record);
+    const bool nested = world && world->in_call();
+    if (nested && !world->awaits(output)) [[unlikely]]
+        return run_inner_call(*world, [=] { return zeqEncode(record, pdunum, value, output); });
+    if (!value || !output) return zeq_apiError(record, Row::NullArgument, 'E');
     if (!world) return zeq_apiError(record, Row::NullControlTable, 'E');
     int code = 0;
     const EncodeEntry encode = find_entry(*world, &RuleEntries::encode, 'E', code);
     if (!encode) return code;
 
-    const Restore restore(record->encodingFlags);
     uint32_t flags = static_cast<uint32_t>(record->encodingFlags) & ~BUFFER_PROVIDED;
     if (output->value) flags |= BUFFER_PROVIDED;
-    add_canonical_flags(*world, record->encodingFlags, flags);
-    begin(*world);
-
-    const DebugHooks& hooks = world->debugHooks;
-    const bool debugs = world->debugFlags && !world->mode.nestedCall;
-    if (debugs) hooks.encodePre(record, pdunum, value, &flags, output->value, output->length);
-    code = encode(record, pdunum, value, output, flags);
-    if (debugs) hooks.encodePost(record, code, output->value, output->length);
-    return code;
+    begin(*world, nested);
+    return imposes_flags(*world) ? encode_imposing(*world, encode, pdunum, value, output, flags)
+                                 : encode(record, pdunum, value, output, flags);
 }
 
 int zeqDecode(ZeqGlobal* record, int* pdunum, DataBuffer* input, void** value) {
     if (!record) return ZEQ_BAD_ARGUMENT;
     World* world = world_of(record);
-    const bool nested = world && world->mode.nestedCall;
+    const bool nested = world && world->in_call();
+    if (nested && !world->awaits(value)) [[unlikely]]
+        return run_inner_call(*world, [=] { return zeqDecode(record, pdunum, input, value); });
     const bool inputMayBeEmpty =
         nested || record->encodingRules == ZEQ_OER || record->encodingRules == ZEQ_COER;
     if (!pdunum || !input || !value || !(input->value || inputMayBeEmpty))
@@ -99,7 +144,6 @@ int zeqDecode(ZeqGlobal* record, int* pdunum, DataBuffer* input, void** value) {
     const DecodeEntry decode = find_entry(*world, &RuleEntries::decode, 'D', code);
     if (!decode) return code;
 
-    const Restore restore(record->decodingFlags);
     uint32_t flags = nested ? world->mode.callFlags : static_cast<uint32_t>(record->decodingFlags);
     if (!nested) {
         flags &= ~BUFFER_PROVIDED;
@@ -111,13 +155,7 @@ int zeqDecode(ZeqGlobal* record, int* pdunum, DataBuffer* input, void** value) {
         }
     }
     if (record->encodingRules == ZEQ_DER) flags &= ~ZEQ_RELAXED;
-    add_canonical_flags(*world, record->decodingFlags, flags);
-    begin(*world);
-
-    const DebugHooks& hooks = world->debugHooks;
-    const bool debugs = world->debugFlags && !nested;
-    if (debugs) hooks.decodePre(record, input->value, input->length, &flags);
-    code = decode(record, pdunum, input, value, flags);
-    if (debugs) hooks.decodePost(record, code, *pdunum, value);
-    return code;
+    begin(*world, nested);
+    return imposes_flags(*world) ? decode_imposing(*world, decode, pdunum, input, value, flags)
+                                 : decode(record, pdunum, input, value, flags);
 }

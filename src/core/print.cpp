@@ -2,7 +2,7 @@
 #include <cstdarg>
 #include <cstring>
 
-#include "core/world.h"
+#include "core/application_call.h"
 
 using namespace qorvun;
 
@@ -58,7 +58,9 @@ private:
 int zeqPrint(ZeqGlobal* record, const char* format, ...) {
     va_list arguments;
     va_start(arguments, format);
-    const World* world = world_of(record);
+    World* const world = world_of(record);
+    std::optional<ApplicationTurn> turn;
+    if (world && world->in_call()) turn.emplace(*world);
     const auto print = [&]() -> int {
         if (!record) return intern_print(stdout, format, arguments);
         if (world && world->userVprintHook) return world->userVprintHook(record, format, arguments);

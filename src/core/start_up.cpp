@@ -48,7 +48,9 @@ void zeqMinit(ZeqGlobal* record) {
 void change_table(World& world) {
     world.schema.table = world.record->controlTable;
     world.keyIndexes = nullptr;
-    release_lasting_pieces(world);
+    world.plans = nullptr;
+    // A walk that waits for a function of the application goes on with the plans that it has.
+    if (!world.in_call() && !world.callsSetAside) release_lasting_pieces(world);
 }
 
 namespace {
@@ -71,8 +73,6 @@ World* allocate_world(ZeqGlobal* record, const ControlTable& table, void* (*take
     world->internalMalloc = take;
     world->internalFree = give;
     openWork(*world);
-    world->decoded.pieces = world->decoded.own;
-    world->decoded.capacity = std::size(world->decoded.own);
     record->runtimeContext = world;
     return world;
 }
@@ -142,7 +142,7 @@ void zeqterm(ZeqGlobal* record) {
         zeqCloseTraceFile(record);
         record->printFunction = world->savedPrintFunction;
         if (world->terminationHook) world->terminationHook(record);
-        release_loose_pieces(*world, nullptr);
+        release_loose_pieces(*world);
         while (world->stackBlocks) release_listed_piece(*world, world->stackBlocks, world->stackBlocks + 1);
         restore_memory_hooks(*world);
         free_world(*world);

@@ -117,4 +117,8 @@ int run_trapped(World* world, TrappedBody body, void* state) {
     return run_to_target(trap, body, state);
 }
 
+bool traps_faults() {
+    return innermost;
+}
+
 }  // namespace qorvun

@@ -16,4 +16,7 @@ using TrappedBody = int (*)(void* state);
 // body runs then.
 int run_trapped(World* world, TrappedBody body, void* state);
 
+// Whether this thread runs inside a trapped body.
+bool traps_faults();
+
 }  // namespace qorvun

@@ -1,13 +1,14 @@
 // The world: everything the library knows between zeqinit and zeqterm.
 //
 // An application sees a ZeqGlobal, its settings and results; the library's own state hangs on it as a World,
-// whose head is the public RuntimeContext. State that belongs to the running call is grouped in CallState, so
-// that a failed part of a call can be undone by putting one record back (core/savepoint.h).
+// whose head is the public RuntimeContext. All that belongs to the running call is one record, RunningCall,
+// so that a call which the application makes meanwhile can set it aside (core/inner_call.h).
 #pragma once
 
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <optional>
 
 #include "core/compatibility.h"
 #include "core/errors/errors.h"
@@ -71,11 +72,13 @@ struct DecodedRoom {
 
 // The pieces of the value being decoded, recorded until the value is complete and belongs to the application.
 struct DecodedPieces {
-    void** pieces = nullptr;  // `own`, or a larger array once that is full
+    static constexpr uint32_t kOwn = 64;
+
+    void** pieces = own;  // or a larger array once that is full
     uint32_t count = 0;
-    uint32_t capacity = 0;
+    uint32_t capacity = kOwn;
     DecodedRoom room;
-    void* own[64];
+    void* own[kOwn];
 };
 
 // ---- the running call
@@ -105,7 +108,7 @@ struct PositionSource {  // core/errors/positions.h
 // What a rule calls a type in the path of a message.
 using TypeNamer = const char* (*)(const World&, const TypeRecord&);
 
-// What a call was asked for; an inner call sets its own and puts the outer one's back.
+// What a call was asked for; a nested call sets its own and puts the outer one's back.
 struct CallMode {
     ErrorRoutine errorRoutine = zeqDenError;
     uint32_t callFlags = 0;
@@ -114,11 +117,13 @@ struct CallMode {
     bool printErrors = false;  // print each message when it is raised
     bool tracing = false;
     bool relaxed = false;
-    bool checking = false;    // the constraint checker runs inside a codec's call
-    bool nestedCall = false;  // codes a part of the value of an outer call
+    bool checking = false;       // the constraint checker runs inside a codec's call
+    bool nestedCall = false;     // codes a part of the value of an outer call
+    bool inApplication = false;  // a function of the application runs
     PositionSource positions = {};
     TypeNamer typeName = nullptr;            // none: as ASN.1 does
-    ApplicationCall* application = nullptr;  // the application's function that the walk waits for
+    ApplicationCall* application = nullptr;  // where that function jumps to when it gets no memory
+    const void* awaitedResult = nullptr;     // the call that is to fill this codes a part of the value
 };
 
 // What a call found, and puts back when it ends.
@@ -154,6 +159,33 @@ struct CallState {
 struct XmlWork {
     size_t spent = 0;
     size_t documentOctets = 0;  // which earn more
+};
+
+// Whose message the record holds.
+enum class MessageOf : uint8_t { EarlierCall, ThisCall, InnerCall };
+
+// One call of the application, with the nested calls that code the parts of its value. Between calls it is as
+// good as new.
+struct RunningCall {
+    CallMode mode;
+    CallState call;
+    OpenCallState* openCalls = nullptr;  // innermost first
+    LoosePiece* loosePieces = nullptr;   // newest first
+    TraceState* trace = nullptr;
+    const NestedTrace* nestedTrace = nullptr;
+    XmlWork xmlWork;
+    uint64_t inputlessUnits = 0;  // codec/limits.h; no rollback gives them back
+    Row lastErrorRow = Row::NoMessage;
+    MessageOf messageOf = MessageOf::EarlierCall;
+    TextPosition saxEnd;  // where the last parse was stopped or failed
+    DecodedPieces decoded;
+};
+
+// The settings of the record that the library changes for a while (core/application_call.h).
+struct CodingSettings {
+    uint32_t rules;
+    uint64_t encodingFlags;
+    uint64_t decodingFlags;
 };
 
 // ---- linked rules and services
@@ -267,22 +299,15 @@ struct Settings {
     DebugHooks debugHooks;
 };
 
-struct World : RuntimeContext, Links, Settings {
+struct World : RuntimeContext, RunningCall, Links, Settings {
     ZeqGlobal* record = nullptr;  // the application's own record
     bool duplicate = false;       // shares the tables of another world
 
-    // ---- the running call
-    CallMode mode;
-    CallState call;
-    WorkMemory work;
-    LoosePiece* loosePieces = nullptr;  // newest first
-    DecodedPieces decoded;
-    XmlWork xmlWork;
-    OpenCallState* openCalls = nullptr;  // innermost first
-    TraceState* trace = nullptr;
-    const NestedTrace* nestedTrace = nullptr;
+    // ---- around the running call
+    WorkMemory work;                                    // an inner call goes on where the outer one stands
+    uint32_t callsSetAside = 0;                         // for inner calls
+    std::optional<CodingSettings> applicationSettings;  // while the library has imposed others
     uint64_t decodingLimit = 0;  // as set; the record's decodingLength also tells what the last decoding took
-    uint64_t inputlessUnits = 0;  // codec/limits.h; no rollback gives them back
 
     // ---- the value being printed
     int printDepth = 0;
@@ -290,11 +315,9 @@ struct World : RuntimeContext, Links, Settings {
     PrintCapture* printCapture = nullptr;  // where its text goes instead of to the application
 
     // ---- results of the last call
-    Row lastErrorRow = Row::NoMessage;
     char* longMessage = nullptr;  // the last message when it exceeds the record's buffer
     uint32_t maxNestingReached = 0;
     uint8_t padBits = 0;  // of the last PER encoding
-    TextPosition saxEnd;  // where the last parse was stopped or failed
 
     // ---- what the world owns
     void* memory = nullptr;  // in which it lies itself
@@ -324,6 +347,7 @@ struct World : RuntimeContext, Links, Settings {
     RuleEntries& linked(Coder coder) { return entries[static_cast<size_t>(coder)]; }
     TypeRef type(unsigned index) const { return schema.type(index); }
     bool in_call() const { return openCalls; }
+    bool awaits(const void* result) const { return mode.awaitedResult && mode.awaitedResult == result; }
     bool is_ber() const { return record->encodingRules == ZEQ_BER || canonical_ber(); }
     bool canonical_ber() const {
         return record->encodingRules == ZEQ_DER || record->encodingRules == ZEQ_CER;

@@ -12,10 +12,6 @@ namespace qorvun {
 
 namespace {
 
-bool is_list(const TypeRef& type) {
-    return type.family() == Family::SetOf || type.family() == Family::SequenceOf;
-}
-
 // The one item of a list; none when it has more, or none.
 std::optional<ValueRef> only_item(const ValueRef& list) {
     const Elements items(list);

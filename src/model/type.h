@@ -179,4 +179,8 @@ inline bool mandatory_in_root(const FieldRecord& field) {
     return !(field.flags & (ZEQ_FIELD_DEFAULT | ZEQ_FIELD_ADDITION | ZEQ_FIELD_IN_GROUP));
 }
 
+inline bool is_list(const TypeRef& type) {
+    return type.family() == Family::SetOf || type.family() == Family::SequenceOf;
+}
+
 }  // namespace qorvun

@@ -7,11 +7,20 @@
 
 #include <algorithm>
 #include <cstring>
+#include <span>
+#include <string_view>
 
 #include "model/fields.h"
 #include "model/type.h"
 
 namespace qorvun {
+
+inline std::string_view as_text(std::span<const uint8_t> octets) {
+    return {reinterpret_cast<const char*>(octets.data()), octets.size()};
+}
+inline std::span<const uint8_t> as_octets(std::string_view text) {
+    return {reinterpret_cast<const uint8_t*>(text.data()), text.size()};
+}
 
 struct ValueRef {
     TypeRef type;

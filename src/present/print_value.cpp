@@ -329,13 +329,10 @@ using namespace qorvun;
 int printPDU(ZeqGlobal* record, int pdunum, void* value, ControlTable* table) {
     if (!table) return ZEQ_NO_CONTROL_TABLE;
     if (!record) return print_without_world(pdunum, value, table);
-    World* const world = world_of(record);
-    if (!world) return ZEQ_NO_CONTROL_TABLE;
+    if (!world_of(record)) return ZEQ_NO_CONTROL_TABLE;
     const Restore ofRecord(record->controlTable);
-    const Restore ofWorld(world->schema.table);
     record->controlTable = table;
-    world->schema.table = table;
-    return print_pdu(*world, pdunum, value);
+    return print_pdu(*world_of(record), pdunum, value);
 }
 
 int zeqPrintPDU(ZeqGlobal* record, int pdunum, void* value) {

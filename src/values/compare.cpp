@@ -406,14 +406,10 @@ int zeqCmpObjects(void* a, void* b, TypeRecord* record, ZeqGlobal* worldRecord, 
     const TypeRef type(world->schema, record);
     const ValueRef first{type, static_cast<uint8_t*>(a)}, second{type, static_cast<uint8_t*>(b)};
     int equal = 0;
-    auto compare = [&](World& w) {
+    run_call(*world, {.operation = worldRecord->runningOperation, .isService = true}, [&](World& w) {
         Comparer comparer(w, Manner::Quick);
         equal = pointered ? comparer.same(first, second) : comparer.same_value(first, second);
         return 0;
-    };
-    if (world->in_call() && !world->mode.application)
-        compare(*world);
-    else
-        run_call(*world, {.operation = worldRecord->runningOperation, .isService = true}, compare);
+    });
     return equal;
 }

@@ -362,21 +362,16 @@ int zeqCpyValue(ZeqGlobal* record, int pdunum, void* source, void** destination)
     const uint64_t size = *destination ? record->decodingLength : 0;
     void* const buffer = size ? *destination : nullptr;
     *destination = buffer;
-    // A function of the application may copy a value in the middle of a decoding.
-    const DecodedRoom decodersRoom = world->decoded.room;
     const CallPlan plan{.operation = ZEQ_COPYING,
                         .trap = services_trap(*world),
                         .errorRoutine = raise_quietly,
                         .isService = true};
-    const int code = run_call(*world, plan, [&](World& w) {
-        const uint32_t decodersPieces = w.decoded.count;
+    return run_call(*world, plan, [&](World& w) {
         dopenOut(w, buffer, size, 0);
         void* copy = source;
         Copier(w).own_pdu(type, reinterpret_cast<uint8_t*>(&copy));
-        hand_over(w, decodersPieces);
+        dclosOut(w);
         *destination = copy;
         return 0;
     });
-    world->decoded.room = decodersRoom;
-    return code;
 }

@@ -9,6 +9,7 @@
 #include "qorvun/values.h"
 #include "values/compare.h"
 #include "values/key_index.h"
+#include "values/likeness.h"
 
 namespace qorvun {
 
@@ -225,6 +226,18 @@ void* find_object(World& world, const ObjectSetRecord& set, const FieldRecord& f
     const InfoObjectNode* const node =
         index->find(value.count_field(), [](const InfoObjectNode&) { return true; });
     return node ? node->value : nullptr;
+}
+
+void* find_object_in_any_form(World& world, const ObjectSetRecord& set, const FieldRecord& field,
+                              const ValueRef& value) {
+    if (!value.place) return nullptr;
+    if (stores_alike(world.type(field.type), value.type)) return find_object(world, set, field, value);
+    for (const InfoObjectNode* node = set.first; node; node = node->next) {
+        const ValueRef key =
+            node->value ? object_field(world.type(set.classType), node->value, field) : ValueRef{};
+        if (key.place && same_in_any_form(world, value, key)) return node->value;
+    }
+    return nullptr;
 }
 
 namespace {

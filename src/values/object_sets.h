@@ -15,6 +15,11 @@ namespace qorvun {
 const ObjectSetRecord* object_set(const World& world, unsigned number);
 bool extensible_set(const World& world, unsigned number);
 
+inline bool is_field_of(const TypeRef& type, const FieldRecord& field) {
+    const std::span<const FieldRecord> fields = type.fields();
+    return &field >= fields.data() && &field < fields.data() + fields.size();
+}
+
 // A field of a class that fits every value; in a class, that is what the flag of an addition says.
 inline bool takes_any_value(const FieldRecord& field) {
     return field.flags & ZEQ_FIELD_ADDITION;
@@ -30,6 +35,9 @@ bool same_key(World& world, const ValueRef& a, const ValueRef& b);
 // The first object that has this value in this field; inside a call. The value has been followed, and its
 // type stores it as the field's does, though perhaps with other room.
 void* find_object(World& world, const ObjectSetRecord& set, const FieldRecord& field, const ValueRef& value);
+// The same for a value that its type may store otherwise.
+void* find_object_in_any_form(World& world, const ObjectSetRecord& set, const FieldRecord& field,
+                              const ValueRef& value);
 
 // The PDU that an object names in a type field of its class, or of a class nested in that; 0 when none. Among
 // several, the wanted one.

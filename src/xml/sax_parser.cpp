@@ -316,12 +316,12 @@ int zeqEXDGetPosition(ZeqGlobal* record, uint32_t* line, uint32_t* column) {
 // call of it: a jump out of a handler passes only frames that own nothing.
 int parse(World& world, const SaxRequest& request) {
     Stream stream(world, request);
-    const auto first = call_application(world, [&] { return stream.open(); });
+    const auto first = with_jump_target(world, [&] { return stream.open(); });
     SaxState state(world, request, first.value_or(""), first && stream.has_pieces() ? &stream : nullptr);
     const Restore unhook(world.saxPositionFunction);
     if (request.flags & SAX_POSITIONS) world.saxPositionFunction = zeqEXDGetPosition;
     try {
-        const uint64_t consumed = call_application(world, [&] {
+        const uint64_t consumed = with_jump_target(world, [&] {
             state.parse();
             return stream.close(state.reader().consumed());
         });
@@ -358,6 +358,8 @@ int zeqSAXParse(ZeqGlobal* record, DataBuffer* input, void* userData, const SaxH
         return 0;
     });
     if (stop) return stop;
-    if (code && record->jumpTarget) longjmp(*static_cast<jmp_buf*>(record->jumpTarget), code);
+    // No jump may pass a call that waits for this one.
+    if (code && record->jumpTarget && !world->in_call())
+        longjmp(*static_cast<jmp_buf*>(record->jumpTarget), code);
     return code;
 }

@@ -16,7 +16,7 @@ namespace {
 // A coder whose encodings are as long as the test wants: an INTEGER in as many bits as its value says.
 int decode_bits(ZeqGlobal* record, int* pdunum, DataBuffer* input, void** value, uint32_t) {
     World& world = *world_of(record);
-    return run_call(world, {.operation = ZEQ_DECODING, .leavesRecords = true}, [&](World&) {
+    return run_call(world, {.operation = ZEQ_DECODING, .isNested = true}, [&](World&) {
         EXPECT_TRUE(world.mode.nestedCall && world.call.inputIsTemporary);
         const unsigned bits = *static_cast<uint8_t*>(input->value);
         if (bits == 0xFF) fail(world, Row::ValueMisencoded);

@@ -174,6 +174,62 @@ TEST_F(RelationsTest, AFailedTrialIsForgotten) {
     EXPECT_EQ(code, 0) << world.message();
 }
 
+// Or a search for a selector would pass all the items of a list that came before.
+TEST_F(RelationsTest, AScopeKeepsTheNewestValueOfEachComponentOnly) {
+    const Type rec = sequence("Rec", {{"code", integer()}, {"id", integer()}, {"value", value()}});
+    TestWorld world({rec, number, flag});
+    const Components one(world.ref(rec, world.make(rec, "{code 1, id 0, value '00'H}")));
+    const Components two(world.ref(rec, world.make(rec, "{code 2, id 0, value '00'H}")));
+    const int code = run_call(world.core(), {.operation = ZEQ_DECODING}, [&](World& w) {
+        const auto decode = [&](const Components& components) {
+            for (const Component& component : components)
+                if (component.value.type.kind() == Kind::OpenType)
+                    return open_type_pdu(w, component.value);
+                else
+                    zeqNewReferenced(w, *component.field, component.value);
+            return 0;
+        };
+        w.mode.callFlags = AUTOMATIC_ENCDEC;
+        const RelationScope scope(w, world.type(rec));
+        EXPECT_EQ(decode(one), world.pdu(number));
+        const Savepoint before(w);
+        for (int i = 0; i < 100; ++i) EXPECT_EQ(decode(two), world.pdu(flag));
+        EXPECT_EQ(w.call.referencedFields->next->next, nullptr);
+
+        before.rollback();
+        const FieldRecord& last = world.type(rec).fields().back();
+        EXPECT_EQ(open_type_pdu(w, {w.type(last.type), nullptr}), world.pdu(number));
+        return 0;
+    });
+    EXPECT_EQ(code, 0) << world.message();
+}
+
+TEST_F(RelationsTest, AKeyNeedNotBeStoredAsItsClassField) {
+    const struct {
+        Type ofClass, ofComponent;
+        std::string other, key;
+    } keys[] = {
+        {integer(), integer(Store::Unsigned).width(1), "257", "1"},
+        {ia5(), ia5(Store::Terminated).size(1, 20), "\"abc\"", "\"abcdefghij\""},
+        {ia5(Store::Terminated).size(1, 20), ia5(Store::Pointer), "\"abc\"", "\"abcdefghij\""},
+        {oid(), oid(Store::Inline).capacity(4), "{1 2}", "{1 2 3}"},
+    };
+    for (const auto& k : keys) {
+        const auto keyed =
+            object_set(object_class({{"code", k.ofClass, unique}, {"type", type_field()}}),
+                       {"{code " + k.other + ", type Flag}", "{code " + k.key + ", type Number}"});
+        const auto contents = [&] { return open_type().selected_by({keyed, "type", "code", "code"}); };
+        const Type first = sequence("First", {{"code", k.ofComponent}, {"value", contents()}});
+        const Type last = sequence("Last", {{"value", contents()}, {"code", k.ofComponent}});
+        TestWorld world({first, last, number, flag}, {.links = {zeqLinkBer}});
+        zeqSetFlags(world, AUTOMATIC_ENCDEC);
+        const std::string selected = "{code " + k.key + ", value Number : 3}";
+        const std::string waiting = "{value Number : 3, code " + k.key + "}";
+        EXPECT_EQ(world.decode(first, world.encode(first, selected)), selected);
+        EXPECT_EQ(world.decode(last, world.encode(last, waiting)), waiting);
+    }
+}
+
 TEST_F(RelationsTest, ManyWaitingOpenTypesTakeLinearTime) {
     const Type list = sequence_of(sequence("Element", {{"value", value()}, {"code", integer()}}));
     TestWorld world({list, number, flag}, {.links = {zeqLinkBer}});

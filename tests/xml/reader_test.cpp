@@ -18,12 +18,13 @@ protected:
         const auto find = [](const void*, std::string_view uri) -> const char* {
             return uri == kKnownUri ? kKnownUri : uri == kXsi ? kXsi : nullptr;
         };
-        const int code = run_call(world.core(), {.operation = ZEQ_DECODING}, [&](World& core) {
-            XmlReader reader(core, document, {.knownUris = {find}, .xsiNamespace = kXsi});
-            reader.zeqEXDReadProlog();
-            steps(reader);
-            return 0;
-        });
+        const int code = run_call(
+            world.core(), {.operation = ZEQ_DECODING, .isNested = world.core().in_call()}, [&](World& core) {
+                XmlReader reader(core, document, {.knownUris = {find}, .xsiNamespace = kXsi});
+                reader.zeqEXDReadProlog();
+                steps(reader);
+                return 0;
+            });
         return code ? world.message().substr(1, 5) : "";
     }
     std::string place() const { return world.message().substr(world.message().rfind("line")); }
@@ -312,7 +313,6 @@ TEST_F(Reader, RewindingIsCharged) {
     // A nested decoding draws on the same counter, and earns nothing.
     read(document, [&](XmlReader& outer) {
         outer.charge(16 << 20);
-        world.core().mode.nestedCall = true;
         EXPECT_EQ(read(document, try_for_ever), "0197S");
     });
     EXPECT_EQ(trials, 100);

@@ -10,6 +10,7 @@
 #include <limits>
 #include <string>
 
+#include "core/application_call.h"
 #include "core/frame.h"
 #include "core/world.h"
 #include "model/fields.h"
@@ -21,10 +22,18 @@ namespace {
 
 constexpr size_t kRecordBuffer = sizeof(ZeqGlobal::messageBuffer);
 
+void begin_message(World& world) {
+    free_ext_errMsg(world);
+    if (world.in_call()) world.messageOf = MessageOf::ThisCall;
+}
+
 // A text that begins in the world's message buffer and moves to memory of its own when it outgrows it.
 class MessageText {
 public:
-    explicit MessageText(World& world) : world_(world), text_(world.record->messageBuffer) { text_[0] = 0; }
+    explicit MessageText(World& world) : world_(world), text_(world.record->messageBuffer) {
+        begin_message(world);
+        text_[0] = 0;
+    }
 
     [[gnu::format(printf, 2, 3)]] void add(const char* format, ...) {
         va_list arguments;
@@ -245,11 +254,12 @@ Verdict verdict_on(const World& world, Row row) {
 
 Verdict zeqDenError(World& world, Row row, const void* argument) {
     ZeqGlobal* record = world.record;
-    if (record->userHookTable && record->userHookTable->error)
+    if (record->userHookTable && record->userHookTable->error) {
+        const ApplicationTurn turn(world);
         record->userHookTable->error(record, static_cast<int>(row), argument);
+    }
 
     const MessageEntry& entry = message(row);
-    free_ext_errMsg(world);
     MessageText out(world);
     if (entry.text[0] == '0') out.add("%c", world.mode.isDecoder ? 'D' : 'E');
     out.add("%s", entry.text);
@@ -265,14 +275,16 @@ Verdict zeqDenError(World& world, Row row, const void* argument) {
 
     if (!world.mode.firstError) world.mode.firstError = entry.returnCode;
     world.lastErrorRow = row;
-    if (world.errorHook) world.errorHook(record);
+    if (world.errorHook) {
+        const ApplicationTurn turn(world);
+        world.errorHook(record);
+    }
     return verdict_on(world, row);
 }
 
 void compose_numbered_path(World& world) {
     const ContextFrame* const inner = world.call.errorContext;
     if (!inner || inner->kind == FrameKind::Root) return;
-    free_ext_errMsg(world);
     MessageText out(world);
     add_numbers(out, *inner->parent);
     out.keep();
@@ -280,7 +292,7 @@ void compose_numbered_path(World& world) {
 
 int zeq_apiError(ZeqGlobal* record, Row row, char prefix, const char* argument) {
     World* world = world_of(record);
-    if (world) free_ext_errMsg(*world);
+    if (world) begin_message(*world);
     const MessageEntry& entry = message(row);
     const char* quote = argument_kind(entry) == ArgumentKind::Quoted ? "'" : "";
     snprintf(record->messageBuffer, kRecordBuffer, "%c%s%s%s%s.\n", prefix, entry.text, quote, argument,

@@ -49,7 +49,6 @@ void openWork(World& world) {
     WorkMemory& work = world.work;
     work.mark = {nullptr, work.own};
     work.end = work.own + sizeof work.own;
-    world.loosePieces = nullptr;
 }
 
 void* take_work_chunk(World& world, size_t size) {
@@ -116,16 +115,17 @@ void grow_records(World& world) {
     decoded.capacity = capacity;
 }
 
-}  // namespace
-
+// The pieces recorded since there were `count` are no longer the call's.
 void hand_over(World& world, uint32_t count) {
     DecodedPieces& decoded = world.decoded;
     decoded.count = count;
     if (count || decoded.pieces == decoded.own) return;
     free_call(world, decoded.pieces);
     decoded.pieces = decoded.own;
-    decoded.capacity = std::size(decoded.own);
+    decoded.capacity = DecodedPieces::kOwn;
 }
+
+}  // namespace
 
 uint64_t decoded_room_left(World& world, uint64_t needed) {
     const uint64_t blockSize = world.record->blockSize;

@@ -85,9 +85,8 @@ inline void* take_loose_piece(World& world, size_t size) {
 inline void release_loose_piece(World& world, void* piece) {
     release_listed_piece(world, world.loosePieces, piece);
 }
-// Gives back the pieces taken since `newest` was the newest one.
-inline void release_loose_pieces(World& world, const LoosePiece* newest) {
-    while (world.loosePieces != newest) release_loose_piece(world, world.loosePieces + 1);
+inline void release_loose_pieces(World& world) {
+    while (world.loosePieces) release_loose_piece(world, world.loosePieces + 1);
 }
 
 template <class T, class... Arguments>
@@ -188,8 +187,6 @@ struct SpentPiece {
 };
 void release_when_complete(World& world, void* piece);
 
-// The pieces recorded since there were `count` belong to the application.
-void hand_over(World& world, uint32_t count);
 // The value is complete, and all pieces belong to the application. Returns the octets they take.
 uint64_t dclosOut(World& world);
 // Releases the pieces recorded since there were `count`.

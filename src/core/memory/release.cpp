@@ -3,6 +3,7 @@
 #include "core/memory/release.h"
 
 #include "core/call.h"
+#include "core/inner_call.h"
 #include "core/memory/holdings.h"
 #include "core/plans.h"
 #include "core/restore.h"
@@ -255,5 +256,7 @@ int zeqFreePDU(ZeqGlobal* record, int pdunum, void* value) {
     World* world = world_of(record);
     const TypeRef type = world ? find_pdu(*world, pdunum) : TypeRef{};
     if (!type) return ZEQ_OUT_OF_RANGE;
+    if (world->in_call()) [[unlikely]]
+        return run_inner_call(*world, [=] { return zeqFreePDU(record, pdunum, value); });
     return Release(*world).pdu(type, static_cast<uint8_t*>(value)) ? 0 : ZEQ_INTERNAL_ERROR;
 }

@@ -11,6 +11,7 @@
 #include <optional>
 #include <span>
 
+#include "core/inner_call.h"
 #include "core/world.h"
 #include "model/fields.h"
 #include "qorvun/present.h"
@@ -99,6 +100,8 @@ int cnvtError(ZeqGlobal* record, int code, const char* text, size_t position = 0
 
 int zeqConvertData(ZeqGlobal* record, DataBuffer* input, unsigned from, DataBuffer* output, unsigned to) {
     if (!record || !input || !output) return ZEQ_BAD_ARGUMENT;
+    if (World* const world = world_of(record); world && world->in_call())
+        return run_inner_call(*world, [=] { return zeqConvertData(record, input, from, output, to); });
     if (!input->length || !input->value) {
         output->length = 0;
         return ZEQ_SUCCESS;

@@ -100,15 +100,16 @@ TEST(ErrorMessages, NameThePathToTheValue) {
                              at_b(w, [&] {
                                  Frame contained(w, &w.schema.type(b.type).record(), FrameKind::Pdu);
                                  contained.number = 2;
-                                 const int code = run_call(w, {.operation = ZEQ_ENCODING}, [&](World& inner) {
-                                     Frame call(inner, nullptr, FrameKind::Root);
-                                     call.number = inner.record->pduNumber = 2;
-                                     Frame value(inner, &recType.record());
-                                     value.enter(b, 2);
-                                     const Frame component(inner, &inner.schema.type(b.type).record());
-                                     fail(inner, Row::NotImplemented);
-                                     return 0;
-                                 });
+                                 const int code = run_call(
+                                     w, {.operation = ZEQ_ENCODING, .isNested = true}, [&](World& inner) {
+                                         Frame call(inner, nullptr, FrameKind::Root);
+                                         call.number = inner.record->pduNumber = 2;
+                                         Frame value(inner, &recType.record());
+                                         value.enter(b, 2);
+                                         const Frame component(inner, &inner.schema.type(b.type).record());
+                                         fail(inner, Row::NotImplemented);
+                                         return 0;
+                                     });
                                  EXPECT_EQ(code, 25);
                              });
                          }),

@@ -1,4 +1,4 @@
-// The order of numbers whose types may store them differently, for single values and ranges alike.
+// The order of numbers whose types may store them differently.
 #pragma once
 
 #include <compare>

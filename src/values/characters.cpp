@@ -1,8 +1,7 @@
-#include "constraints/characters.h"
+#include "values/characters.h"
 
 #include <numeric>
 
-#include "codec/text_checks.h"
 #include "model/utf8.h"
 #include "values/contents_check.h"
 
