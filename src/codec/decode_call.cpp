@@ -100,9 +100,16 @@ int run_decoder(ZeqGlobal* record, int* pdunum, DataBuffer* input, void** value,
 
 int decode_open_type(DecodeEntry entry, ZeqGlobal* record, int* pdunum, DataBuffer input, void** value,
                      uint32_t flags) {
-    const ImposedSettings imposed(*world_of(record));
+    World& world = *world_of(record);
+    const ImposedSettings imposed(world);
     record->decodingFlags &= ~uint64_t{COMPRESS};
-    return entry(record, pdunum, &input, value, flags & ~BUFFER_PROVIDED);
+    if (has_one_pdu(world) || find_pdu(world, *pdunum, true))
+        return entry(record, pdunum, &input, value, flags & ~BUFFER_PROVIDED);
+    record->bytesConsumed = 0;
+    return run_call(world, {.operation = ZEQ_DECODING}, [&](World&) -> int {
+        set_mode(world, flags);
+        fail(world, Row::OpenTypePduOutOfRange, *pdunum);
+    });
 }
 
 }  // namespace qorvun

@@ -119,6 +119,15 @@ TEST(BerDecodeOpenTypes, AHookCanDecodeThroughTheEntryForOpenTypes) {
     EXPECT_EQ(left, 1u);
     world.decode(type, "04 03 04 02 41");
     EXPECT_EQ(world.code(), ZEQ_END_OF_INPUT);
+
+    hooks.decode = [](ZeqGlobal* record, int*, DataBuffer* input, void** value) {
+        auto* address = static_cast<uint8_t*>(input->value);
+        int none = 9;
+        return zeqBerDecodeOpenTypeFp(record, &none, &address, &input->length, value, 0);
+    };
+    const std::string refusal = world.decode(type, "04 02 04 00");
+    EXPECT_TRUE(refusal.starts_with("D0003S: PDU number not in range for an open type: 9")) << refusal;
+    EXPECT_EQ(world.code(), ZEQ_OPEN_TYPE_FAILED);
 }
 
 TEST(BerDecodeOpenTypes, RelaySafeTypesKeepWhatTheyDontKnow) {
