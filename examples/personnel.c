@@ -1,3 +1,4 @@
+/* The control table of the module, as a compiler would write it. qorvun/table.h explains each record. */
 #include "personnel.h"
 
 #include <stddef.h>
@@ -19,17 +20,21 @@ enum {
 
 static const uint16_t pdus[] = {PERSONNEL_RECORD, NAME};
 
+/* Universal tags (X.680 8.4). */
+enum { SET_TAG = 17, VISIBLE_STRING_TAG = 26 };
+
 /* For each type the count of its tags, then the tags, outermost first. */
-#define TAGS(type) (3 * (type))
-static const uint16_t tags[TYPE_COUNT][3] = {
+enum { TAG_WORDS = 3 };
+#define TAGS(type) (TAG_WORDS * (type))
+static const uint16_t tags[TYPE_COUNT][TAG_WORDS] = {
     [PERSONNEL_RECORD] = {1, ZEQ_TAG_APPLICATION | 0},
     [CHILDREN] = {1, ZEQ_TAG_CONTEXT | 3},
-    [CHILD_INFORMATION] = {1, 17},
+    [CHILD_INFORMATION] = {1, SET_TAG},
     [NAME] = {1, ZEQ_TAG_APPLICATION | 1},
     [NAME_OF_SPOUSE] = {2, ZEQ_TAG_CONTEXT | 2, ZEQ_TAG_APPLICATION | 1},
     [EMPLOYEE_NUMBER] = {1, ZEQ_TAG_APPLICATION | 2},
-    [VISIBLE_STRING] = {1, 26},
-    [TITLE] = {2, ZEQ_TAG_CONTEXT | 0, 26},
+    [VISIBLE_STRING] = {1, VISIBLE_STRING_TAG},
+    [TITLE] = {2, ZEQ_TAG_CONTEXT | 0, VISIBLE_STRING_TAG},
     [DATE_OF_HIRE] = {2, ZEQ_TAG_CONTEXT | 1, ZEQ_TAG_APPLICATION | 3},
     [DATE_OF_BIRTH] = {2, ZEQ_TAG_CONTEXT | 0, ZEQ_TAG_APPLICATION | 3},
 };
@@ -38,46 +43,65 @@ static const uint16_t tags[TYPE_COUNT][3] = {
 static const Children noChildren;
 static const char visibleCharacters[] =
     " !\"#$%&'()*+,-./0123456789:;<=>?@ABCDEFGHIJKLMNOPQRSTUVWXYZ[\\]^_`abcdefghijklmnopqrstuvwxyz{|}~";
-static uint8_t characterIndex[129]; /* filled by zeqinit */
+enum { BITS_PER_CHARACTER = 7 };        /* that UNALIGNED PER needs for these 95 */
+static uint8_t characterIndex[128 + 1]; /* zeqinit fills it: an octet for each code, and a mark that it has */
 
-enum { VISIBLE_CHARACTERS = 12 };
+enum {
+    NO_SLOT,
+    ID_GIVEN_NAME,
+    ID_INITIAL,
+    ID_FAMILY_NAME,
+    ID_NAME,
+    ID_DATE_OF_BIRTH,
+    ID_TITLE,
+    ID_NUMBER,
+    ID_DATE_OF_HIRE,
+    ID_NAME_OF_SPOUSE,
+    ID_CHILDREN,
+    DEFAULT_CHILDREN, /* a DEFAULT value stands behind the name of its component */
+    VISIBLE_CHARACTERS
+};
 static const Slot slots[] = {
-    [1] = {"givenName"},
-    [2] = {"initial"},
-    [3] = {"familyName"},
-    [4] = {"name"},
-    [5] = {"dateOfBirth"},
-    [6] = {"title"},
-    [7] = {"number"},
-    [8] = {"dateOfHire"},
-    [9] = {"nameOfSpouse"},
-    [10] = {"children"},
-    [11] = {&noChildren}, /* a DEFAULT value stands behind the name of its component */
+    [ID_GIVEN_NAME] = {"givenName"},
+    [ID_INITIAL] = {"initial"},
+    [ID_FAMILY_NAME] = {"familyName"},
+    [ID_NAME] = {"name"},
+    [ID_DATE_OF_BIRTH] = {"dateOfBirth"},
+    [ID_TITLE] = {"title"},
+    [ID_NUMBER] = {"number"},
+    [ID_DATE_OF_HIRE] = {"dateOfHire"},
+    [ID_NAME_OF_SPOUSE] = {"nameOfSpouse"},
+    [ID_CHILDREN] = {"children"},
+    [DEFAULT_CHILDREN] = {&noChildren},
     [VISIBLE_CHARACTERS] = {.number = sizeof visibleCharacters - 1},
     {visibleCharacters},
     {characterIndex},
 };
 
-/* Components: offset in the record, type, bit in `present` (-1: none), name, flags. Those of a SET
- * stand in the order of their tags. */
-enum { IN_NAME = 0, IN_CHILD = 3, IN_PERSONNEL_RECORD = 5 };
+/* Components: offset in the record, type, presence bit, name, flags. Those of a SET stand in the order of
+ * their tags. */
+enum { NO_BIT = -1, CHILDREN_BIT = 0 /* the highest of `present` */ };
+enum { NAME_FIELDS = 3, CHILD_FIELDS = 2, PERSONNEL_RECORD_FIELDS = 6 };
+enum { IN_NAME, IN_CHILD = IN_NAME + NAME_FIELDS, IN_PERSONNEL_RECORD = IN_CHILD + CHILD_FIELDS };
 static const FieldRecord fields[] = {
-    [IN_NAME] = {offsetof(Name, givenName), VISIBLE_STRING, -1, 1, ZEQ_FIELD_NAMED},
-    {offsetof(Name, initial), VISIBLE_STRING, -1, 2, ZEQ_FIELD_NAMED},
-    {offsetof(Name, familyName), VISIBLE_STRING, -1, 3, ZEQ_FIELD_NAMED},
+    [IN_NAME] = {offsetof(Name, givenName), VISIBLE_STRING, NO_BIT, ID_GIVEN_NAME, ZEQ_FIELD_NAMED},
+    {offsetof(Name, initial), VISIBLE_STRING, NO_BIT, ID_INITIAL, ZEQ_FIELD_NAMED},
+    {offsetof(Name, familyName), VISIBLE_STRING, NO_BIT, ID_FAMILY_NAME, ZEQ_FIELD_NAMED},
 
-    [IN_CHILD] = {offsetof(ChildInformation, name), NAME, -1, 4, ZEQ_FIELD_NAMED},
-    {offsetof(ChildInformation, dateOfBirth), DATE_OF_BIRTH, -1, 5, ZEQ_FIELD_NAMED},
+    [IN_CHILD] = {offsetof(ChildInformation, name), NAME, NO_BIT, ID_NAME, ZEQ_FIELD_NAMED},
+    {offsetof(ChildInformation, dateOfBirth), DATE_OF_BIRTH, NO_BIT, ID_DATE_OF_BIRTH, ZEQ_FIELD_NAMED},
 
-    [IN_PERSONNEL_RECORD] = {offsetof(PersonnelRecord, name), NAME, -1, 4, ZEQ_FIELD_NAMED},
-    {offsetof(PersonnelRecord, number), EMPLOYEE_NUMBER, -1, 7, ZEQ_FIELD_NAMED},
-    {offsetof(PersonnelRecord, title), TITLE, -1, 6, ZEQ_FIELD_NAMED},
-    {offsetof(PersonnelRecord, dateOfHire), DATE_OF_HIRE, -1, 8, ZEQ_FIELD_NAMED},
-    {offsetof(PersonnelRecord, nameOfSpouse), NAME_OF_SPOUSE, -1, 9, ZEQ_FIELD_NAMED},
-    {offsetof(PersonnelRecord, children), CHILDREN, 0, 10, ZEQ_FIELD_NAMED | ZEQ_FIELD_DEFAULT},
+    [IN_PERSONNEL_RECORD] = {offsetof(PersonnelRecord, name), NAME, NO_BIT, ID_NAME, ZEQ_FIELD_NAMED},
+    {offsetof(PersonnelRecord, number), EMPLOYEE_NUMBER, NO_BIT, ID_NUMBER, ZEQ_FIELD_NAMED},
+    {offsetof(PersonnelRecord, title), TITLE, NO_BIT, ID_TITLE, ZEQ_FIELD_NAMED},
+    {offsetof(PersonnelRecord, dateOfHire), DATE_OF_HIRE, NO_BIT, ID_DATE_OF_HIRE, ZEQ_FIELD_NAMED},
+    {offsetof(PersonnelRecord, nameOfSpouse), NAME_OF_SPOUSE, NO_BIT, ID_NAME_OF_SPOUSE, ZEQ_FIELD_NAMED},
+    {offsetof(PersonnelRecord, children), CHILDREN, CHILDREN_BIT, ID_CHILDREN,
+     ZEQ_FIELD_NAMED | ZEQ_FIELD_DEFAULT},
 };
 
 /* How each type is stored, and where its tags and parts stand in the lists above. */
+#define NO_BOUND UINT64_MAX
 static const TypeRecord types[TYPE_COUNT] = {
     [PERSONNEL_RECORD] =
         {
@@ -87,9 +111,9 @@ static const TypeRecord types[TYPE_COUNT] = {
             .tags = TAGS(PERSONNEL_RECORD),
             .valueSize = sizeof(PersonnelRecord),
             .fieldWidth = sizeof(uint8_t), /* of `present` */
-            .dataOffset = 1,               /* components that may be absent */
+            .dataOffset = 1,               /* here: how many components may be absent */
             .first = IN_PERSONNEL_RECORD,
-            .count = 6,
+            .count = PERSONNEL_RECORD_FIELDS,
         },
     [CHILDREN] =
         {
@@ -99,6 +123,7 @@ static const TypeRecord types[TYPE_COUNT] = {
             .valueSize = sizeof(Children),
             .fieldWidth = sizeof(uint32_t), /* of `count` */
             .dataOffset = offsetof(Children, value),
+            .bound = NO_BOUND,
             .first = CHILD_INFORMATION,
             .count = sizeof(ChildInformation),
         },
@@ -109,7 +134,7 @@ static const TypeRecord types[TYPE_COUNT] = {
             .tags = TAGS(CHILD_INFORMATION),
             .valueSize = sizeof(ChildInformation),
             .first = IN_CHILD,
-            .count = 2,
+            .count = CHILD_FIELDS,
         },
     [NAME] =
         {
@@ -119,7 +144,7 @@ static const TypeRecord types[TYPE_COUNT] = {
             .tags = TAGS(NAME),
             .valueSize = sizeof(Name),
             .first = IN_NAME,
-            .count = 3,
+            .count = NAME_FIELDS,
         },
     [NAME_OF_SPOUSE] =
         {
@@ -128,7 +153,7 @@ static const TypeRecord types[TYPE_COUNT] = {
             .tags = TAGS(NAME_OF_SPOUSE),
             .valueSize = sizeof(Name),
             .first = IN_NAME,
-            .count = 3,
+            .count = NAME_FIELDS,
         },
     [EMPLOYEE_NUMBER] =
         {
@@ -143,18 +168,20 @@ static const TypeRecord types[TYPE_COUNT] = {
             .kind = ZEQ_KIND_CHARS_TERMINATED,
             .flags = ZEQ_TYPE_BEHIND_POINTER | ZEQ_TYPE_NO_OWN_NAME,
             .tags = TAGS(VISIBLE_STRING),
-            .universalTag = 26,
+            .universalTag = VISIBLE_STRING_TAG,
+            .bound = NO_BOUND,
             .first = VISIBLE_CHARACTERS,
-            .count = 7,
+            .count = BITS_PER_CHARACTER,
         },
     [TITLE] =
         {
             .kind = ZEQ_KIND_CHARS_TERMINATED,
             .flags = ZEQ_TYPE_BEHIND_POINTER | ZEQ_TYPE_NO_OWN_NAME,
             .tags = TAGS(TITLE),
-            .universalTag = 26,
+            .universalTag = VISIBLE_STRING_TAG,
+            .bound = NO_BOUND,
             .first = VISIBLE_CHARACTERS,
-            .count = 7,
+            .count = BITS_PER_CHARACTER,
         },
     [DATE_OF_HIRE] =
         {
@@ -162,9 +189,10 @@ static const TypeRecord types[TYPE_COUNT] = {
             .flags = ZEQ_TYPE_BEHIND_POINTER,
             .name = "Date",
             .tags = TAGS(DATE_OF_HIRE),
-            .universalTag = 26,
+            .universalTag = VISIBLE_STRING_TAG,
+            .bound = NO_BOUND,
             .first = VISIBLE_CHARACTERS,
-            .count = 7,
+            .count = BITS_PER_CHARACTER,
         },
     [DATE_OF_BIRTH] =
         {
@@ -172,15 +200,16 @@ static const TypeRecord types[TYPE_COUNT] = {
             .flags = ZEQ_TYPE_BEHIND_POINTER,
             .name = "Date",
             .tags = TAGS(DATE_OF_BIRTH),
-            .universalTag = 26,
+            .universalTag = VISIBLE_STRING_TAG,
+            .bound = NO_BOUND,
             .first = VISIBLE_CHARACTERS,
-            .count = 7,
+            .count = BITS_PER_CHARACTER,
         },
 };
 
 /* Encoding instructions: every element lies in the first namespace, the parts of a name and the number are
  * attributes, and each child stands in the record itself. */
-static const ExerNamespace namespaces[] = {{0, "urn:example:personnel", "p"}};
+static const ExerNamespace namespaces[] = {{.uri = "urn:example:personnel", .prefix = "p"}};
 static const ExerTypeInfo instructions[TYPE_COUNT] = {
     [PERSONNEL_RECORD] = {.flags2 = ZEQ_EXER_HAS_ATTRIBUTES, .name = "PersonnelRecord"},
     [CHILDREN] = {.flags = ZEQ_EXER_UNTAGGED, .flags2 = ZEQ_EXER_NAMES_ITEMS | ZEQ_EXER_MAY_BE_EMPTY},
@@ -193,7 +222,7 @@ static const ExerTypeInfo instructions[TYPE_COUNT] = {
 static ExerRootInfo exerRoot = {
     .flags = ZEQ_EXER_ALLOWS_DEFAULT_NAMESPACE | ZEQ_EXER_SCAN_FOR_ROOTS,
     .typeInfos = instructions,
-    .namespaceCount = 1,
+    .namespaceCount = sizeof namespaces / sizeof *namespaces,
     .namespaces = namespaces,
     .prefixStem = "ns",
     .xsiNamespaceIndex = ZEQ_EXER_NONE,
@@ -229,13 +258,16 @@ static ExerEncodeHandler *const exerEncoders[] = {_zeq_eex_seq, _zeq_eex_seq, _z
                                                   _zeq_eex_int, _zeq_eex_unbnd_char};
 
 /* Under E-XER, instructions choose among variants of a handler. */
-static const uint32_t decoderSlots[] = {9, 15}, encoderSlots[] = {0, 9};
+enum { VARIANT_COUNT = 2 };
+static const uint32_t decoderSlots[] = {ZEQ_EXER_SLOT_CHARS, ZEQ_EXER_SLOT_SEQUENCE};
 static ExerDecodeHandler *const decoderVariants[] = {_zeq_dex_normal_nlltrm_char, _zeq_dex_normal_seq};
+static const uint32_t encoderSlots[] = {ZEQ_EXER_SLOT_NUMBER, ZEQ_EXER_SLOT_CHARS};
 static ExerEncodeHandler *const encoderVariants[] = {_zeq_eex_normal_int, _zeq_eex_normal_unbnd_char};
 
 /* zeqinit calls this once. */
 static void link_library(ZeqGlobal *world) {
-    zeqPrivateSetMoreFlags(world, 8 * sizeof builtFor - 1, (const uint8_t *)&builtFor);
+    const int lastBit = 8 * sizeof builtFor - 1;
+    zeqPrivateSetMoreFlags(world, lastBit, (const uint8_t *)&builtFor);
     zeqLinkBer(world);
     zeqLinkDer(world);
     zeqLinkCer(world);
@@ -244,8 +276,10 @@ static void link_library(ZeqGlobal *world) {
     zeqLinkEOer(world, KIND_COUNT, kinds, oerEncoders);
     zeqLinkDXer(world, KIND_COUNT, kinds, xerDecoders);
     zeqLinkEXer(world, KIND_COUNT, kinds, xerEncoders);
-    zeqLink_DExer(world, &exerRoot, KIND_COUNT, kinds, exerDecoders, 2, decoderSlots, decoderVariants);
-    zeqLink_EExer(world, &exerRoot, KIND_COUNT, kinds, exerEncoders, 2, encoderSlots, encoderVariants);
+    zeqLink_DExer(world, &exerRoot, KIND_COUNT, kinds, exerDecoders, VARIANT_COUNT, decoderSlots,
+                  decoderVariants);
+    zeqLink_EExer(world, &exerRoot, KIND_COUNT, kinds, exerEncoders, VARIANT_COUNT, encoderSlots,
+                  encoderVariants);
     zeqLinkDJson(world, KIND_COUNT, kinds, jsonDecoders);
     zeqLinkEJson(world, KIND_COUNT, kinds, jsonEncoders);
     zeqLinkConstraint(world); /* with the comparer */

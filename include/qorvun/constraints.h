@@ -59,6 +59,42 @@ ZEQ_API void zeqLinkPatternConstraint(ZeqGlobal *world);
 /* Without it no REAL satisfies a single value or a range. The REAL link function of every rule calls it. */
 ZEQ_API void zeqLinkConstraintReal(ZeqGlobal *world);
 
+/* ---- what a compiler makes of three kinds of constraints (qorvun/table.h): arrays of uint32_t ----
+ *
+ * An alphabet tree is a binary search tree in preorder: an entry, its left subtree, its right one. An entry
+ * is a control word and its characters. Bits 30 and 31 of that word say which: 0 one character, 1 the lowest
+ * and the highest of a range, 2 a list, 3 none. A list has its ascending characters and one more word, and
+ * bits 26 to 28 count the words of its entry. Bit 25 says that there is a left subtree. The low 16 bits are
+ * the words from this control word to that of the right subtree; 0: there is none. A tree without indexes,
+ * which is enough for the checker, begins with a word of all ones. In a tree with indexes, a word before each
+ * control word counts the characters below that entry instead.
+ *
+ * A pattern program is the count of its nodes, and then the nodes, of which the first is the start. A node is
+ * transitions, and a 0. A transition is one of these numbers, the index of the node that it leads to (all
+ * ones: a match, if the text ends there), and what is named:
+ *
+ *   1  takes a character; then its code
+ *   2  takes one of a range; then the lowest and the highest
+ *   3  takes any character
+ *   4  a word boundary
+ *   5  a repetition, first in its node, which leads to its body; then the node behind it, and the least and
+ *      the most rounds (all ones: any number)
+ *   6  the end of such a body, which leads to the node of the repetition
+ *   7  takes nothing
+ *
+ * A property setting (X.680 38.2) is a word that names a form, with what holds for it; one for a date-time or
+ * an interval is followed by those for the date and the time in it. A word with a bit that is marked (n) is
+ * followed by that number of digits, which belongs to the same setting.
+ *
+ *   0x01  any form
+ *   0x02  date       0x40 year, 0x100 month, 0x200 day, 0x400 week, 0x800 century;
+ *                    0x1000 Basic, 0x2000 Proleptic, 0x4000 Negative, 0x8000 Large (n)
+ *   0x04  time       0x80 hours, 0x100 minutes, 0x200 seconds, 0x40 fraction (n); 0x400 local, 0x800 UTC,
+ *                    0x1000 with a difference; midnight is 0x4000 the start, 0x8000 the end of a day
+ *   0x08  date-time
+ *   0x10  interval   0x40 start, 0x80 end, 0x100 duration; points are 0x200 dates, 0x400 times, 0x800 both
+ *   0x20  recurring  the same; 0x1000 recurrences (n, 0 for unlimited ones) */
+
 #ifdef __cplusplus
 }
 #endif

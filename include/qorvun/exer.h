@@ -253,14 +253,14 @@ typedef struct ExerRootInfo {
 /* ---- for applications --------------------------------------------------------------------- */
 
 /* The prefix that this world writes for a namespace of the specification; the text must stay valid. NULL
- * makes it the default namespace. Returns 111 when the specification allows none, 112 for a URI that is
- * unknown or whose prefix is fixed, 113 for a text that can't be a prefix, 114 when the prefix is taken or
- * there is a default namespace already. */
+ * makes it the default namespace. Returns ZEQ_DEFAULT_NAMESPACE_NOT_ALLOWED when the specification allows
+ * none, ZEQ_UNKNOWN_NAMESPACE for a URI that is unknown or whose prefix is fixed, ZEQ_BAD_PREFIX for a text
+ * that can't be one, ZEQ_PREFIX_IN_USE when the prefix is taken or there is a default namespace already. */
 ZEQ_API int zeqSetNamespacePrefix(ZeqGlobal *world, const char *uri, const char *prefix);
 ZEQ_API int zeqGetNamespacePrefix(ZeqGlobal *world, const char *uri, char **prefix);
 
-/* The PDU whose outermost element has this name; `namespaceUri` NULL: no namespace. Returns 5, and -1 as the
- * number, when there is none. */
+/* The PDU whose outermost element has this name; `namespaceUri` NULL: no namespace. Returns ZEQ_BAD_INPUT,
+ * and -1 as the number, when there is none. */
 ZEQ_API int zeqIdentifyPDUByEXERName(ZeqGlobal *world, const char *namespaceUri, const char *localName,
                                      int *pdunum);
 
@@ -270,8 +270,37 @@ ZEQ_API int zeqIdentifyPDUByEXERName(ZeqGlobal *world, const char *namespaceUri,
 typedef struct ExerValueFrame ExerValueFrame;
 typedef void ExerEncodeHandler(ExerValueFrame *frame);
 
+/* The handlers of some kinds pass a value on to a variant, which its instructions choose. These are the slots
+ * of the variants; the plain name is for a type without such an instruction. */
+enum ExerVariantSlot {
+    ZEQ_EXER_SLOT_NUMBER = 0,     /* encoder: an INTEGER or ENUMERATED as a number */
+    ZEQ_EXER_SLOT_IDENTIFIER = 1, /* ... by its name */
+    ZEQ_EXER_SLOT_BASE64_CHARS_POINTER = 2,
+    ZEQ_EXER_SLOT_CHARS_POINTER = 3,
+    ZEQ_EXER_SLOT_BASE64_OCTETS = 4,
+    ZEQ_EXER_SLOT_OCTETS = 5,
+    ZEQ_EXER_SLOT_BASE64_CHARS_PADDED = 6,
+    ZEQ_EXER_SLOT_CHARS_PADDED = 7,
+    ZEQ_EXER_SLOT_BASE64_CHARS = 8,
+    ZEQ_EXER_SLOT_CHARS = 9, /* TERMINATED and INLINE ones, and TIME */
+    ZEQ_EXER_SLOT_ANY_ELEMENT = 10,
+    ZEQ_EXER_SLOT_BASE64_WIDE_CHARS = 11,
+    ZEQ_EXER_SLOT_WIDE_CHARS = 12,
+    ZEQ_EXER_SLOT_SEQUENCE_IN_ANY_ORDER = 13, /* decoder */
+    ZEQ_EXER_SLOT_QNAME = 14,
+    ZEQ_EXER_SLOT_SEQUENCE = 15, /* decoder */
+    ZEQ_EXER_SLOT_ANY_ATTRIBUTE = 16,
+    ZEQ_EXER_SLOT_BASE64_OPEN_TYPE = 18,
+    ZEQ_EXER_SLOT_OPEN_TYPE = 19, /* encoder: one that is written in hexadecimal */
+    ZEQ_EXER_SLOT_REAL = 20,
+    ZEQ_EXER_SLOT_MODIFIED_REAL = 21,
+    ZEQ_EXER_SLOT_REAL_TEXT = 22,
+    ZEQ_EXER_SLOT_MODIFIED_REAL_TEXT = 23,
+    ZEQ_EXER_SLOT_DECIMAL_REAL_TEXT = 24
+};
+
 /* Links the encoder: handlers[i] serves the kind kinds[i], and variants[i] the slot slots[i]. A value that
- * needs a slot which stays empty gives 25. */
+ * needs a slot which stays empty gives ZEQ_NOT_SUPPORTED. */
 ZEQ_API void zeqLink_EExer(ZeqGlobal *world, ExerRootInfo *root, uint16_t count, const uint32_t *kinds,
                            ExerEncodeHandler *const *handlers, uint16_t variantCount, const uint32_t *slots,
                            ExerEncodeHandler *const *variants);

@@ -111,8 +111,8 @@ typedef struct JsonValueFrame JsonValueFrame;
 typedef void JsonDecodeHandler(JsonDecodeFrame *frame);
 typedef void JsonEncodeHandler(JsonValueFrame *frame);
 
-/* Values of kinds[i] are coded by handlers[i]; a value of any other kind ends its call with code 25. Linking
- * the encoder also sets the indentation step to 2. */
+/* Values of kinds[i] are coded by handlers[i]; a value of any other kind ends its call with
+ * ZEQ_NOT_SUPPORTED. Linking the encoder also sets the indentation step to 2. */
 ZEQ_API void zeqLinkDJson(ZeqGlobal *world, uint16_t count, const uint32_t *kinds,
                           JsonDecodeHandler *const *handlers);
 ZEQ_API void zeqLinkEJson(ZeqGlobal *world, uint16_t count, const uint32_t *kinds,
@@ -144,7 +144,7 @@ ZEQ_API JsonDecodeHandler _zeq_dj_link_objid;     /* 27 */
 ZEQ_API JsonDecodeHandler _zeq_dj_link_seqof;     /* 15, 18, 47, 48, 76, 77 */
 ZEQ_API JsonDecodeHandler _zeq_dj_mixed_real;     /* 60 */
 ZEQ_API JsonDecodeHandler _zeq_dj_nlltrm_char;    /* 23, 24, 78 */
-ZEQ_API JsonDecodeHandler _zeq_dj_not_supported;  /* any: ends the call with code 25 */
+ZEQ_API JsonDecodeHandler _zeq_dj_not_supported;  /* any: the same as none */
 ZEQ_API JsonDecodeHandler _zeq_dj_null;           /* 5 */
 ZEQ_API JsonDecodeHandler _zeq_dj_opentype;       /* 10, 51, 64, 65 */
 ZEQ_API JsonDecodeHandler _zeq_dj_pad_bit;        /* 1, 2 */
@@ -172,7 +172,7 @@ ZEQ_API JsonEncodeHandler _zeq_ej_link_objid;     /* 27 */
 ZEQ_API JsonEncodeHandler _zeq_ej_link_seqof;     /* 15, 18, 47, 48, 76, 77 */
 ZEQ_API JsonEncodeHandler _zeq_ej_mixed_real;     /* 60 */
 ZEQ_API JsonEncodeHandler _zeq_ej_nlltrm_char;    /* 24, 78 */
-ZEQ_API JsonEncodeHandler _zeq_ej_not_supported;  /* any: ends the call with code 25 */
+ZEQ_API JsonEncodeHandler _zeq_ej_not_supported;  /* any: the same as none */
 ZEQ_API JsonEncodeHandler _zeq_ej_null;           /* 5 */
 ZEQ_API JsonEncodeHandler _zeq_ej_opentype;       /* 51, 64, 65 */
 ZEQ_API JsonEncodeHandler _zeq_ej_pad_bit;        /* 1, 2 */

@@ -1,6 +1,7 @@
 /* What the init routine of generated code calls: it links the rules and services that the application was
  * built with, and hands over the tables they need. No table is copied: each must outlive the world. The other
- * rules and the constraint checker have headers of their own. */
+ * rules and the constraint checker have headers of their own. Where those list handlers with the kinds that
+ * they serve, the numbers are those of TypeKind in qorvun/table.h. */
 #ifndef QORVUN_LINK_H
 #define QORVUN_LINK_H
 
@@ -19,6 +20,7 @@ enum {
     ZEQ_BUILT_FOR_DER = 1 << 3,
     ZEQ_BUILT_FOR_XER = 1 << 4,
     ZEQ_BUILT_FOR_CXER = 1 << 5,
+    ZEQ_BUILT_FOR_XER_ROOT_NAMES = 1 << 6, /* XER may find a PDU by its root element */
     ZEQ_BUILT_FOR_CER = 1 << 7,
     ZEQ_BUILT_FOR_EXER = 1 << 8,
     ZEQ_BUILT_FOR_PER = 1 << 10,
@@ -34,8 +36,9 @@ ZEQ_API void zeqPrivateGetMoreFlags(ZeqGlobal *world, int *bound, uint8_t **bitm
 /* Needed by tables that have lists with a header, or the first tags of components. */
 ZEQ_API void zeqSetExtParms(ZeqGlobal *world, ExtParmsBlock *block);
 
-/* Lets open types be resolved, and applications add objects. `flags` has 16 bits for each object set, of
- * which 0x4 says that it is extensible. */
+/* Lets open types be resolved, and applications add objects. `flags` is the address of a uint16_t for each
+ * object set, or NULL when none is extensible. */
+enum { ZEQ_OBJECT_SET_EXTENSIBLE = 0x4 };
 ZEQ_API void zeqInitObjectSetInfo(ZeqGlobal *world, uint8_t *flags);
 
 /* Two names for one table: the functions that name records refer to by number. */

@@ -22,8 +22,8 @@ typedef void OerEncodeHandler(OerValueFrame *frame);
 /* ---- link functions ---------------------------------------------------------------------- */
 
 /* Link the decoder and the encoder: handlers[i] codes the types of kind kinds[i]. The arrays are read during
- * the call only. A value of a kind without a handler ends its call with return code 25. C-OER also needs its
- * bit in the bitmap of zeqPrivateSetMoreFlags. */
+ * the call only. A value of a kind without a handler ends its call with ZEQ_NOT_SUPPORTED. C-OER also needs
+ * ZEQ_BUILT_FOR_COER in the bitmap of zeqPrivateSetMoreFlags. */
 ZEQ_API void zeqLinkDOer(ZeqGlobal *world, uint16_t count, const uint32_t *kinds,
                          OerDecodeHandler *const *handlers);
 ZEQ_API void zeqLinkEOer(ZeqGlobal *world, uint16_t count, const uint32_t *kinds,
@@ -33,7 +33,7 @@ ZEQ_API void zeqLinkEOer(ZeqGlobal *world, uint16_t count, const uint32_t *kinds
  * that exceed the application's limit, or the room of an extensible array. */
 #define ZEQ_OER_SKIPPER 1000
 
-/* The same for the forms of TIME types, by their time kinds. */
+/* The same for the forms of TIME types, by their numbers (ZEQ_PER_TIME_FORMS in qorvun/per.h). */
 ZEQ_API void zeqLink_DOerTime(ZeqGlobal *world, uint16_t count, const uint32_t *kinds,
                               OerDecodeHandler *const *handlers);
 ZEQ_API void zeqLink_EOerTime(ZeqGlobal *world, uint16_t count, const uint32_t *kinds,
@@ -52,7 +52,9 @@ ZEQ_API int zeqOerDecode(ZeqGlobal *world, int *pdunum, DataBuffer *input, void 
 /* Prints one line of a trace; returns what zeqPrint does. */
 ZEQ_API int zeqPrintOerValue(ZeqGlobal *world, TraceRecord *record);
 
-/* ---- handlers of kinds, named after the stored forms ------------------------------------- */
+/* ---- handlers of kinds -------------------------------------------------------------------
+ * They are named after the stored forms, like those of qorvun/json.h, and serve the kinds that are listed
+ * there; but `array_seqof` is for lists that lie INLINE, and `nlltrm_date_time` for TIME. */
 
 ZEQ_API OerDecodeHandler _zeq_do_4byte_char, _zeq_do_array_objid, _zeq_do_array_seqof, _zeq_do_bool,
     _zeq_do_char_real, _zeq_do_choice, _zeq_do_containing, _zeq_do_encoded_objid, _zeq_do_enum,

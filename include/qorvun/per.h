@@ -15,16 +15,17 @@ extern "C" {
 
 /* ---- linking ----------------------------------------------------------------------------- */
 
-/* The canonical variants also need their bits in the bitmap of zeqPrivateSetMoreFlags. */
+/* The canonical variants also need ZEQ_BUILT_FOR_CPER or ZEQ_BUILT_FOR_CUPER in the bitmap of
+ * zeqPrivateSetMoreFlags. */
 ZEQ_API void zeqLinkPer(ZeqGlobal *world);
 
-/* Without it, a REAL value gives 32. */
+/* Without it, a REAL value gives ZEQ_REAL_NOT_LINKED. */
 ZEQ_API void zeqLinkPerReal(ZeqGlobal *world);
 
 typedef void PerTimeHandler(ZeqGlobal *world);
 
-/* `handlers[i]` serves the TIME types of the form `kinds[i]`; a value of any other form gives 25. The
- * forms of the date and the time inside of a form need no handlers. */
+/* `handlers[i]` serves the TIME types of the form `kinds[i]`; a value of any other form gives
+ * ZEQ_NOT_SUPPORTED. The forms of the date and the time inside of a form need no handlers. */
 ZEQ_API void zeqLink_DPerTime(ZeqGlobal *world, uint16_t count, const uint32_t *kinds,
                               PerTimeHandler *const *handlers);
 ZEQ_API void zeqLink_EPerTime(ZeqGlobal *world, uint16_t count, const uint32_t *kinds,
@@ -32,6 +33,7 @@ ZEQ_API void zeqLink_EPerTime(ZeqGlobal *world, uint16_t count, const uint32_t *
 
 /* The handlers are _zeq_dpt_FORM for decoding and _zeq_ept_FORM for encoding; nobody but the library
  * calls them. Form 0 is `mixed`, which holds any value; these are the forms 1 to 53. */
+/* clang-format off */
 #define ZEQ_PER_TIME_FORMS(X) \
     X(century) X(any_century) X(year) X(any_year) X(year_month) X(any_year_month) X(date) \
     X(any_date) X(year_day) X(any_year_day) X(year_week) X(any_year_week) X(year_week_day) \
@@ -49,6 +51,7 @@ ZEQ_API void zeqLink_EPerTime(ZeqGlobal *world, uint16_t count, const uint32_t *
     X(rec_start_time_duration_interval) X(rec_start_date_time_duration_interval) \
     X(rec_duration_end_date_interval) X(rec_duration_end_time_interval) \
     X(rec_duration_end_date_time_interval)
+/* clang-format on */
 
 #define ZEQ_PER_TIME_HANDLERS(form) ZEQ_API PerTimeHandler _zeq_dpt_##form, _zeq_ept_##form;
 ZEQ_PER_TIME_HANDLERS(mixed)
@@ -67,7 +70,7 @@ ZEQ_API int zeqPrintPerValue(ZeqGlobal *world, TraceRecord *record);
 
 /* ---- large permitted alphabets ----------------------------------------------------------- */
 
-/* `alphabet` is the search tree that generated code holds for a BMPString or UniversalString. Its flat
+/* `alphabet` is the tree with indexes (qorvun/constraints.h) of a BMPString or UniversalString. Its flat
  * form lists the characters in order: a single one as itself, a range as its first one, two full stops
  * and its last one, a short list as its first and its last one. `*index` begins as 0 and counts the
  * characters. The first function adds the words of that form to `*words`; the second writes them at

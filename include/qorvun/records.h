@@ -1,8 +1,5 @@
-/* The records that applications, generated code and the library share.
- *
- * A control table is generated and read-only; the library learns from it how every value lies in
- * memory. Offsets, sizes and widths below are therefore fixed: generated code was compiled with them.
- */
+/* The records that applications, generated code and the library share; those of the control table are in
+ * qorvun/table.h. Offsets, sizes and widths are fixed: generated code was compiled with them. */
 #ifndef QORVUN_RECORDS_H
 #define QORVUN_RECORDS_H
 
@@ -18,110 +15,9 @@
 extern "C" {
 #endif
 
-typedef struct ZeqGlobal ZeqGlobal;
 typedef struct RuntimeContext RuntimeContext;
-typedef struct ControlTable ControlTable;
 typedef struct MemoryHandle MemoryHandle;
 typedef struct TraceRecord TraceRecord;
-
-/* ---- the control table ------------------------------------------------------------------- */
-
-/* A name with its user-function flags: flag octets, function numbers, then NUL-terminated text.
- * A plain text is a valid name record without flags. */
-typedef char NameRecord;
-
-typedef struct TypeRecord {
-    uint64_t bound;        /* capacity or fixed size, by kind; all ones: none */
-    uint64_t tags;         /* index of the tag list in the tag table */
-    uint64_t universalTag; /* strings, times; SET OF, SEQUENCE OF: 1-based field that names the element */
-    const NameRecord *name;
-    uint64_t valueSize; /* octets of the value itself */
-    uint64_t count;     /* components, alternatives, element size, or a packed layout */
-    uint16_t fieldWidth;
-    uint16_t dataOffset;
-    uint16_t flags; /* ZEQ_TYPE_... */
-    uint16_t first; /* first field, element type, named list, alphabet or PDU number, by kind */
-    uint32_t kind;  /* TypeKind */
-    uint16_t constraints;
-} TypeRecord;
-
-/* A component or alternative. The root components of a SET and the alternatives of a CHOICE stand in the
- * canonical order of their tags (X.680 8.6), wherever they lie in the value: PER, OER and CER write and count
- * them as the table has them. */
-typedef struct FieldRecord {
-    uint64_t offset;
-    uint16_t type;
-    int16_t presence; /* index of the presence bit; negative: held by pointer, absent means NULL */
-    uint16_t name;
-    uint8_t flags; /* ZEQ_FIELD_... */
-} FieldRecord;
-
-/* An 8-octet cell that holds a number or an address. */
-typedef union Slot {
-    const void *address;
-    uint64_t number;
-} Slot;
-
-typedef struct ConstraintRecord {
-    uint8_t op;   /* ZEQ_OP_... */
-    uint8_t kind; /* ZEQ_CK_... */
-    Slot operand;
-} ConstraintRecord;
-
-typedef struct InfoObjectNode {
-    struct InfoObjectNode *next;
-    void *value;
-    struct InfoObjectNode *prev;
-    uint64_t mark;
-} InfoObjectNode;
-
-typedef struct ObjectSetRecord {
-    InfoObjectNode *first;
-    uint16_t classType;
-    void *index;
-    uint16_t bucketCount;
-    uint32_t reserved[4];
-    uint32_t objectCount;
-} ObjectSetRecord;
-
-/* A value of the specification that has a name; printed OBJECT IDENTIFIERs show it. */
-typedef struct NamedValueEntry {
-    const char *name;
-    const void *value; /* as a component of the type would lie in its parent */
-    uint16_t type;
-} NamedValueEntry;
-
-struct ControlTable {
-    void (*initRoutine)(ZeqGlobal *world);
-    int64_t tagLookup; /* index of the table from outermost tags to PDU numbers; negative: none */
-    uint16_t layoutVersion;
-    uint16_t flags; /* ZEQ_TABLE_... */
-    uint16_t pduCount;
-    uint16_t typeCount;
-    const uint16_t *pduMap;
-    const TypeRecord *types;
-    const FieldRecord *fields;
-    const Slot *slots;
-    const uint16_t *tagTable;
-    const ConstraintRecord *constraints;
-    const void *withComponents;
-    const NamedValueEntry *namedValues;
-    uint16_t namedValueCount;
-    const ObjectSetRecord *objectSets;
-    uint16_t objectSetCount;
-};
-
-/* The compiler version, then 64-bit words counted from the ninth octet. */
-typedef struct ExtParmsBlock {
-    uint32_t compilerVersion;
-    uint64_t words[8];
-} ExtParmsBlock;
-
-/* An array of words: the property settings of TIME types, and the digits of their fractions. */
-typedef uint32_t TimePropertyTable;
-
-/* An array of the application's functions, addressed by the numbers in name records. */
-typedef void (*UserFunctionTable)(void);
 
 /* ---- values ------------------------------------------------------------------------------ */
 

@@ -1,7 +1,7 @@
 /* The XML Encoding Rules and their canonical form (X.693): what generated code links.
  *
- * Both need a control table with names. ZEQ_CXER also needs bit 5 of the linked-rules bitmap, and
- * decoding with the PDU number 0, which finds the PDU by its root element, needs bit 6.
+ * Both need a control table with names. In the bitmap of zeqPrivateSetMoreFlags, ZEQ_CXER needs
+ * ZEQ_BUILT_FOR_CXER, and decoding with the PDU number 0 needs ZEQ_BUILT_FOR_XER_ROOT_NAMES.
  * COMPACT_XER_ENCODING, _XML_DECLARATION, zeqSetXmlDTD and zeqSetXmlStylesheet shape an XER document. */
 #ifndef QORVUN_XER_H
 #define QORVUN_XER_H
@@ -20,7 +20,7 @@ typedef void XerDecodeHandler(XerDecodeFrame *frame);
 typedef void XerEncodeHandler(XerValueFrame *frame);
 
 /* Link the decoder and the encoder: handlers[i] serves kinds[i]. A value of a kind without a handler
- * ends a call with the code 25. */
+ * ends a call with ZEQ_NOT_SUPPORTED. */
 ZEQ_API void zeqLinkDXer(ZeqGlobal *world, uint16_t count, const uint32_t *kinds,
                          XerDecodeHandler *const *handlers);
 ZEQ_API void zeqLinkEXer(ZeqGlobal *world, uint16_t count, const uint32_t *kinds,

@@ -63,7 +63,8 @@ ZEQ_API int zeqPrintXerValue(ZeqGlobal *world, TraceRecord *record);
 
 /* ---- conversions between XML and other encoding rules ------------------------------------ */
 
-/* Chooses the XML rules of the conversions: ZEQ_XER, ZEQ_CXER or ZEQ_EXER; 22 for any other. */
+/* Chooses the XML rules of the conversions: ZEQ_XER, ZEQ_CXER or ZEQ_EXER; ZEQ_UNKNOWN_RULES for any other.
+ */
 ZEQ_API int zeqSetXMLEncodingRules(ZeqGlobal *world, uint32_t rules);
 
 /* The rules that were chosen. Without a choice the first of E-XER, XER and CXER that the application
@@ -71,8 +72,8 @@ ZEQ_API int zeqSetXMLEncodingRules(ZeqGlobal *world, uint32_t rules);
 ZEQ_API uint32_t zeqGetXMLEncodingRules(ZeqGlobal *world);
 
 /* Decode `input` and encode the value again, open types included; `rules` are those of the side that
- * is not XML. The buffers are as for zeqDecode and zeqEncode, whose codes come back; 22 without XML
- * rules. The world's rules and flags stay as they were. */
+ * is not XML. The buffers are as for zeqDecode and zeqEncode, whose codes come back;
+ * ZEQ_UNKNOWN_RULES without XML rules. The world's rules and flags stay as they were. */
 ZEQ_API int zeqXML2Binary(ZeqGlobal *world, int pdunum, uint32_t rules, DataBuffer *input,
                           DataBuffer *output);
 ZEQ_API int zeqBinary2XML(ZeqGlobal *world, int pdunum, uint32_t rules, DataBuffer *input,

@@ -31,6 +31,7 @@ struct DecoderInput {
 
     uint64_t taken(uint64_t consumed) const { return compressedSize && consumed ? compressedSize : consumed; }
 };
+// Opens nothing: gives what a decoder reads of the caller's input.
 DecoderInput dopenIn(World& world, const DataBuffer& input);
 DecoderInput expand_encoding(World& world, std::span<const uint8_t> compressed);
 

@@ -77,14 +77,17 @@ inline bool lies_between(std::partial_ordering toLower, std::partial_ordering to
 // ---- sizes.cpp, alphabets.cpp, pattern.cpp
 
 bool checkSizeConstraint(const Check& check, const ConstraintRecord& record);
-// Without a record: the alphabet that the type has by itself.
+// FROM with a list of characters, and the alphabet that the type has by itself; without a record only that.
 bool checkOptPmtAlpbt(const Check& check, const ConstraintRecord* record);
+// FROM with a search tree.
 bool checkMpPmtAlpbt(const Check& check, const ConstraintRecord& record);
 bool checkPatternConstraint(const Check& check, const ConstraintRecord& record);
 
 // ---- inner_subtypes.cpp
 
+// WITH COMPONENT.
 bool checkSingleTypeConstraint(const Check& check, const ConstraintRecord& record);
+// WITH COMPONENTS, the partial specification too.
 bool checkFullMultTypeConstraint(const Check& check, const ConstraintRecord& record);
 
 // ---- open_types.cpp; the decoded value of an open type that they accept is checked, and never quietly

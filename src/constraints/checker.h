@@ -110,6 +110,7 @@ private:
 
     // ---- scopes.cpp
     void note_referenced(const Step& step, uint8_t* parent);
+    // Queues the relation that the list begins with, to be judged when the scope ends.
     void buildList(const Check& check, ConstraintList list, Scope& scope);
     void judge_queued(Scope& scope);
     static const ValueRef* find_referenced(const Scope& scope, const FieldRecord& field) {

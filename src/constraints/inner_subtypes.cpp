@@ -41,8 +41,8 @@ public:
             if (!field) continue;
             if (!unlisted_are_absent(next, field)) return false;
             next = std::max(next, field + 1);
-            if (!(entry.presence == Presence::Absent ? is_given(*field) : is_there(*field))) {
-                if (entry.presence == Presence::Present) return refuse(Row::PresenceViolated, field);
+            if (!(presence_of(entry) == Presence::Absent ? is_given(*field) : is_there(*field))) {
+                if (presence_of(entry) == Presence::Present) return refuse(Row::PresenceViolated, field);
             } else if (!allows(entry, *field, value_.place + field->offset)) {
                 return false;
             }
@@ -57,7 +57,7 @@ public:
             const FieldRecord* const field = own_field(entry);
             if (!field) continue;
             if (field == chosen.field) own = &entry;
-            if (entry.presence != Presence::Present) continue;
+            if (presence_of(entry) != Presence::Present) continue;
             if (field != chosen.field) return refuse(Row::AbsenceViolated, chosen.field);
             break;
         }
@@ -83,9 +83,9 @@ private:
 
     // Of a component that is there.
     bool allows(const ComponentsEntry& entry, const FieldRecord& field, uint8_t* place) const {
-        if (entry.presence == Presence::Absent) return refuse(Row::AbsenceViolated, &field);
-        if (entry.presence != Presence::Any) check_.pending.note(Row::AbsenceViolated);
-        const ConstraintList list = entry.inner_list(schema_);
+        if (presence_of(entry) == Presence::Absent) return refuse(Row::AbsenceViolated, &field);
+        if (presence_of(entry) != Presence::Any) check_.pending.note(Row::AbsenceViolated);
+        const ConstraintList list = inner_list(schema_, entry);
         enter(field);
         return !list || child_satisfies(check_, {schema_.type(field.type), place, true},
                                         schema_.type(schema_.field(entry.field).type), list);

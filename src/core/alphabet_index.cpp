@@ -12,7 +12,6 @@ namespace qorvun {
 namespace {
 
 constexpr uint8_t kBuilt = 0xFF;
-constexpr uint16_t kCompiledAlphabet = 0x1000;  // in the count word: not a list of characters
 
 void build(uint8_t* index, unsigned entries, const uint8_t* characters, unsigned count, uint8_t absent,
            bool byCode) {
@@ -50,7 +49,7 @@ void build_alphabet_indexes(const ControlTable& table) {
         const auto count = static_cast<uint16_t>(alphabet[0].number);
         const auto* characters = static_cast<const uint8_t*>(alphabet[1].address);
         auto* index = static_cast<uint8_t*>(const_cast<void*>(alphabet[2].address));
-        if (count == 0 || count & kCompiledAlphabet || !characters || !index) continue;
+        if (count == 0 || count & ZEQ_ALPHABET_TREE || !characters || !index) continue;
         if (traits_of(static_cast<Kind>(type.kind)).unit > 1) {
             build(index + 8, 256, characters, count, static_cast<uint8_t>(count), false);
         } else {

@@ -416,7 +416,8 @@ private:
         return true;
     }
 
-    // Whether the value may end here, so that an unknown element is not its own to skip.
+    // Whether every component that is still due may be empty. The value may then end here, and an unknown
+    // element is left to the value around it.
     bool zeq_skip_is_not_possible() const {
         for (unsigned i = 0; i < count_; ++i)
             if (is_due(i) && !has(*plan_.children[i].info, ZEQ_EXER_MAY_BE_EMPTY)) return false;

@@ -54,27 +54,27 @@ struct ExdStand {
 
 // The slots of the variant table.
 enum class ExdVariant : unsigned {
-    Base64Characters = 2,
-    Characters = 3,
-    Base64Octets = 4,
-    HexadecimalOctets = 5,
-    Base64Padded = 6,
-    Padded = 7,
-    Base64Terminated = 8,
-    Terminated = 9,
-    AnyElement = 10,
-    Base64Wide = 11,
-    Wide = 12,
-    InAnyOrder = 13,
-    QName = 14,
-    InOrder = 15,
-    AnyAttribute = 16,
-    Base64OpenType = 18,
-    Real = 20,
-    ModifiedReal = 21,
-    RealText = 22,
-    ModifiedRealText = 23,
-    DecimalRealText = 24,
+    Base64Characters = ZEQ_EXER_SLOT_BASE64_CHARS_POINTER,
+    Characters = ZEQ_EXER_SLOT_CHARS_POINTER,
+    Base64Octets = ZEQ_EXER_SLOT_BASE64_OCTETS,
+    HexadecimalOctets = ZEQ_EXER_SLOT_OCTETS,
+    Base64Padded = ZEQ_EXER_SLOT_BASE64_CHARS_PADDED,
+    Padded = ZEQ_EXER_SLOT_CHARS_PADDED,
+    Base64Terminated = ZEQ_EXER_SLOT_BASE64_CHARS,
+    Terminated = ZEQ_EXER_SLOT_CHARS,
+    AnyElement = ZEQ_EXER_SLOT_ANY_ELEMENT,
+    Base64Wide = ZEQ_EXER_SLOT_BASE64_WIDE_CHARS,
+    Wide = ZEQ_EXER_SLOT_WIDE_CHARS,
+    InAnyOrder = ZEQ_EXER_SLOT_SEQUENCE_IN_ANY_ORDER,
+    QName = ZEQ_EXER_SLOT_QNAME,
+    InOrder = ZEQ_EXER_SLOT_SEQUENCE,
+    AnyAttribute = ZEQ_EXER_SLOT_ANY_ATTRIBUTE,
+    Base64OpenType = ZEQ_EXER_SLOT_BASE64_OPEN_TYPE,
+    Real = ZEQ_EXER_SLOT_REAL,
+    ModifiedReal = ZEQ_EXER_SLOT_MODIFIED_REAL,
+    RealText = ZEQ_EXER_SLOT_REAL_TEXT,
+    ModifiedRealText = ZEQ_EXER_SLOT_MODIFIED_REAL_TEXT,
+    DecimalRealText = ZEQ_EXER_SLOT_DECIMAL_REAL_TEXT,
 };
 
 }  // namespace qorvun
@@ -136,7 +136,8 @@ public:
     void decode_content(ExdFrame& frame, const ExdStand& stand);
     // ... from no content at all; the item stays what it is.
     void zeqDecode_Empty(ExdFrame& frame, const ExdStand& stand);
-    // The element of a whole message, or of the contents of an open type or a string.
+    // Decodes the element of a whole message, or of the contents of an open type or a string; under E-XER,
+    // although "_ex_" marks the XER encoder elsewhere.
     void _zeq_ex_decode_PDU(int pdunum, void** value);
 
     void call_variant(ExdFrame& frame, ExdVariant variant) {

@@ -151,6 +151,7 @@ public:
 
     // The message for a length beyond 64 bits quotes the digits that fit.
     JsonInteger read_integer(bool isLength = false);
+    // The number that a BIT STRING gives as its length.
     uint64_t zeqJDecodeLength();
     // Of an integer of any size, behind its sign.
     std::string_view read_digits(bool& isNegative);

@@ -13,11 +13,11 @@ enum class Operator : uint8_t {
     Intersection = ZEQ_OP_INTERSECTION,  // this record and what follows
     Union = ZEQ_OP_UNION,
     Except = ZEQ_OP_EXCEPT,           // the next record is an excluded set
-    Complement = ZEQ_OP_COMPLEMENT,   // this record is an excluded set, and so is the next
+    Complement = ZEQ_OP_COMPLEMENT,   // so is this one; of CK_NONE, that is ALL EXCEPT
     PassedOver = ZEQ_OP_PASSED_OVER,  // at the head of a list: for the encoding rules only
 };
 
-// With what the operand is; values and bounds are stored as the constrained type stores its own.
+// With what reads the operand, which qorvun/table.h describes.
 enum ConstraintKind : uint8_t {
     CK_NONE = ZEQ_CK_NONE,
     CK_SINGLE_VALUE = ZEQ_CK_SINGLE_VALUE,                        // address of the value
@@ -157,38 +157,29 @@ inline std::span<const uint8_t> octet_alphabet(const ConstraintRecord& record) {
     return {operand + sizeof(uint16_t), load<uint16_t>(operand)};
 }
 
-// Some of the 256 characters from a base on; a code is a character less the base.
-struct PlaneAlphabet {
-    uint32_t base;
-    alignas(8) uint16_t count;
-    const uint8_t* codes;
-};
-
 // ---- WITH COMPONENTS
 
-enum class Presence : uint8_t { Any = 0, Absent = 1, Present = 2, Optional = 3 };
-
-// What an inner subtyping says of one component.
-struct ComponentsEntry {
-    Presence presence;
-    uint8_t flags;
-    uint16_t field;
-    uint16_t list;
-
-    static constexpr uint8_t kLast = 0x01, kHasList = 0x02;
-
-    ConstraintList inner_list(const Schema& schema) const {
-        return flags & kHasList ? constraint_list(schema, list) : ConstraintList();
-    }
+enum class Presence : uint8_t {
+    Any = ZEQ_PRESENCE_ANY,
+    Absent = ZEQ_PRESENCE_ABSENT,
+    Present = ZEQ_PRESENCE_PRESENT,
+    Optional = ZEQ_PRESENCE_OPTIONAL,
 };
+
+inline Presence presence_of(const ComponentsEntry& entry) {
+    return static_cast<Presence>(entry.presence);
+}
+
+inline ConstraintList inner_list(const Schema& schema, const ComponentsEntry& entry) {
+    return entry.flags & ZEQ_ENTRY_HAS_LIST ? constraint_list(schema, entry.list) : ConstraintList();
+}
 
 // In the order of the components.
 inline std::span<const ComponentsEntry> components_entries(const Schema& schema,
                                                            const ConstraintRecord& record) {
-    const auto* const first =
-        static_cast<const ComponentsEntry*>(schema.table->withComponents) + low_half(record);
+    const ComponentsEntry* const first = schema.table->withComponents + low_half(record);
     const ComponentsEntry* last = first;
-    while (!(last->flags & ComponentsEntry::kLast)) ++last;
+    while (!(last->flags & ZEQ_ENTRY_LAST)) ++last;
     return {first, last + 1};
 }
 

@@ -30,7 +30,8 @@ inline uint32_t name_hash(uint32_t seed, std::string_view name) {
 // The index of a name, or kNotListed.
 uint16_t zeqEXDFindResult(const NameIndex& index, std::string_view name);
 
-// Whether a namespace is admitted; the empty URI is the absent namespace. No restriction admits all.
+// Whether a namespace is admitted, not whether its URI is well formed; the empty URI is the absent namespace.
+// No restriction admits all.
 bool zeqEXCheckAnyUri(const NamespaceRestriction* restriction, std::string_view uri);
 
 }  // namespace qorvun

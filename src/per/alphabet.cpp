@@ -13,8 +13,6 @@ namespace qorvun::per {
 
 namespace {
 
-constexpr uint64_t kCompiled = 0x1000;  // in the count of an alphabet: a search tree, not a list
-
 constexpr Alphabet alphabet_of(std::span<const uint8_t> characters, unsigned bits, bool aligned) {
     Alphabet alphabet{};
     alphabet.bits = static_cast<uint8_t>(bits);
@@ -71,7 +69,7 @@ WideAlphabet::WideAlphabet(const World& world, const TypeRef& type, bool isPlain
     if (isPlain || type->first == 0) return;
     bits_ = bits_per_char(type.record(), is_aligned(world));
     const Slot* const slots = &type.schema().slot(type->first);
-    if (slots[0].number & kCompiled) {
+    if (slots[0].number & ZEQ_ALPHABET_TREE) {
         tree_ = static_cast<const uint32_t*>(slots[1].address);
         byIndex_ = uint64_t{zeqMaxChar(tree_)} >> bits_;
         return;

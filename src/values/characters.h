@@ -43,9 +43,8 @@ private:
 std::span<const uint8_t> built_in_alphabet(const TypeRecord& type);
 
 inline bool is_held_to_built_in_alphabet(const TypeRef& type) {
-    constexpr uint16_t kAlphabetUnchecked = 0x4000;
     return has_characters(type) && !built_in_alphabet(type.record()).empty() &&
-           !(type->flags & kAlphabetUnchecked);
+           !(type->flags & ZEQ_TYPE_ALPHABET_UNCHECKED);
 }
 
 }  // namespace qorvun

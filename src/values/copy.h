@@ -6,8 +6,8 @@
 
 namespace qorvun {
 
-// Copies a value, inside a call, to where a parent will hold it. What it holds behind pointers becomes
-// pieces of the value being decoded. Both lie as a parent holds them.
+// For the decoder of any rule, despite the name: copies a value to where a parent will hold it. What it holds
+// behind pointers becomes pieces of the value being decoded. Both lie as a parent holds them.
 void exer_copy_it(World& world, const ValueRef& source, uint8_t* place);
 // The same for the value of a PDU, by the address that an application has of it. The copy has memory to fit.
 void* exer_copy_outermost(World& world, const TypeRef& type, const void* value);

@@ -10,7 +10,8 @@ namespace qorvun {
 // Whether a value of one type can be read as one of the other.
 bool stores_alike(const TypeRef& a, const TypeRef& b);
 
-// The full checker leaves segmented strings, mixed REALs and strings of unknown character sets alone.
+// Whether the full checker looks at a type at all. It leaves segmented strings, mixed REALs and strings of
+// unknown character sets alone.
 bool checkEligibility(const TypeRef& type);
 
 // A SET, SEQUENCE, CHOICE, list or string with contents: a value that must be there, constrained or not.

@@ -205,7 +205,8 @@ const ObjectSetRecord* object_set(const World& world, unsigned number) {
 }
 
 bool extensible_set(const World& world, unsigned number) {
-    return has_first_table(world) && world.objectSetFlags && world.objectSetFlags[2 * number] & 0x4;
+    return has_first_table(world) && world.objectSetFlags &&
+           world.objectSetFlags[2 * number] & ZEQ_OBJECT_SET_EXTENSIBLE;
 }
 
 ValueRef object_field(const TypeRef& objectClass, void* object, const FieldRecord& field) {

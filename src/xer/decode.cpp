@@ -2,6 +2,7 @@
 #include "core/call.h"
 #include "core/errors/positions.h"
 #include "core/rules.h"
+#include "qorvun/link.h"
 #include "xer/decoder.h"
 #include "xer/trace.h"
 #include "xml/store_text.h"
@@ -47,10 +48,9 @@ void XerDecoder::pass_end_of_document() {
 
 // The names that the application has chosen come before those of the types.
 int XerDecoder::find_pdu_by_name(std::string_view name) const {
-    constexpr uint32_t kFindsPdusByName = 1 << 6;  // of the linked-rules bitmap
     const ControlTable& table = *world_.schema.table;
     const bool byIndex = world_.record->presetDecodingFlags & PRESET_TYPES_BY_INDEX;
-    const int count = linked_rules(world_) & kFindsPdusByName ? table.pduCount : 0;
+    const int count = linked_rules(world_) & ZEQ_BUILT_FOR_XER_ROOT_NAMES ? table.pduCount : 0;
     for (const auto name_for : {item_name, xml_type_name})
         for (int i = 0; i < count; ++i) {
             const int number = byIndex ? table.pduMap[i] : i + 1;

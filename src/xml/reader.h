@@ -122,7 +122,7 @@ public:
         if (!open_->attributes.empty()) check_attributes(leftovers);
         zeqEXDCloseNamespaces();
     }
-    // ... without that look.
+    // Releases tag() too, not only its namespace bindings; but without that look.
     void zeqEXDCloseNamespaces() {
         open_ = open_->parent;
         scope_.close_to(open_ ? open_->bindings : nullptr);
@@ -143,6 +143,7 @@ public:
 
     // ---- whole elements: from a start tag, which is the item, to the end tag, which is the item then
 
+    // Passes over the element, whatever it holds; no ASN.1 type has a say.
     void zeqEXDSkipType();
     // The content as written, with the texts of declared entities put in. It lasts like that of take_text.
     std::string_view zeqEXDGetElement();
@@ -337,7 +338,8 @@ public:
     ExdRescanPoint(const ExdRescanPoint&) = delete;
     ExdRescanPoint& operator=(const ExdRescanPoint&) = delete;
 
-    // Any number of times, also after an error. Charges what it gives back, and so may fail.
+    // Takes the whole reader back to the mark: any number of times, also after an error. Charges what it
+    // gives back, and so may fail.
     void zeqEXDLexRescan();
 
 private:

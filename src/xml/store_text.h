@@ -46,6 +46,7 @@ public:
     void store(const ValueSlot& slot, bool checking);
 
 private:
+    // One arc, as a number or by its name; not a subidentifier of X.690.
     uint64_t zeqXGetSubId(const char*& at, const char* end);
     [[noreturn]] void refuse(const char*& at, const char* end) const;
 

@@ -1,6 +1,6 @@
 #!/usr/bin/env bash
-# installed.sh BUILD: what `cmake --install` puts in place serves C11 and C++ programs. Runs in the project's
-# root.
+# installed.sh BUILD: what `cmake --install` puts in place serves C11 and C++ programs, and so does the project as
+# a part of another one. Runs in the project's root.
 set -euo pipefail
 
 tree=$(mktemp -d)
@@ -34,3 +34,31 @@ done
 echo "An application's own variables take the place of the library's"
 cc -std=c11 $strict $flags tests/library/own_variables.c examples/personnel.c $libraries -o "$tree/program"
 "$tree/program"
+
+echo "The README's CMake project builds the library, and nothing else"
+parent=$tree/parent
+mkdir "$parent"
+ln -s "$PWD" "$parent/libqorvun"
+readme_block c 1 > "$parent/program.c"
+readme_block cmake 1 > "$parent/CMakeLists.txt"
+# Compiling it all again would take minutes: one source is compiled, and the other objects come from BUILD.
+cat > "$tree/launcher" << END
+#!/bin/sh
+for word; do [ "\$previous" != -o ] || object=\$word; previous=\$word; done
+case \$object in */model/value.cpp.o) exec "\$@" ;; esac
+cp "$(realpath "$1")/\${object#libqorvun/}" "\$object"
+END
+chmod +x "$tree/launcher"
+cmake -S "$parent" -B "$parent/build" -G Ninja -DCMAKE_CXX_COMPILER_LAUNCHER="$tree/launcher" > /dev/null
+cmake --build "$parent/build" > "$tree/log" || { cat "$tree/log"; exit 1; }
+tests/library/prints.sh <(readme_block text 1) env -u LD_LIBRARY_PATH "$parent/build/program"
+ninja -C "$parent/build" -t targets all | grep -oP '\w+(?=\.dir/)' | LC_ALL=C sort -u |
+    diff <(printf '%s\n' program qorvun_objects) -
+cmake --install "$parent/build" --prefix "$parent/installed" > /dev/null
+[ ! -e "$parent/installed" ]
+
+echo "... and has the settings that it would have with C++ and zlib alone"
+sed -i 's/^add_subdirectory.*/enable_language(CXX)\nfind_package(ZLIB)/' "$parent/CMakeLists.txt"
+cmake -S "$parent" -B "$parent/alone" -G Ninja -DCMAKE_CXX_COMPILER_LAUNCHER="$tree/launcher" > /dev/null
+settings() { grep -P '^(?!qorvun_)\w+:(?!INTERNAL)' "$1/CMakeCache.txt" | sed "s|$1||"; }
+diff <(settings "$parent/alone") <(settings "$parent/build")

@@ -1,5 +1,5 @@
 #!/usr/bin/env bash
-# prints.sh FILE PROGRAM: the program succeeds and prints exactly what the file holds.
+# prints.sh FILE COMMAND...: the command succeeds and prints exactly what the file holds.
 set -euo pipefail
 
-"$2" | diff "$1" -
+"${@:2}" | diff "$1" -

@@ -117,7 +117,8 @@ uint64_t ConstraintWriter::operand_of(const Constraint& c, Subject subject) {
         }
         case CK_PLANE_ALPHABET: {
             const std::string& codes = c->texts[0];
-            const PlaneAlphabet plane{static_cast<uint32_t>(c->operand), static_cast<uint16_t>(codes.size()),
+            const PlaneAlphabet plane{static_cast<uint32_t>(c->operand), 0,
+                                      static_cast<uint16_t>(codes.size()),
                                       reinterpret_cast<const uint8_t*>(keep(codes.data(), codes.size()))};
             return keep(&plane, sizeof plane);
         }
@@ -193,11 +194,12 @@ uint64_t ConstraintWriter::add_entries(const Constraint& c, Subject subject) {
     std::vector<ComponentsEntry> entries;
     for (const OnComponent& on : c->components) {
         const uint16_t field = field_named(t.typeRecords_[subject.type], on.name);
-        entries.push_back({on.presence, on.inner ? ComponentsEntry::kHasList : uint8_t{0}, field,
+        entries.push_back({static_cast<uint8_t>(on.presence),
+                           static_cast<uint8_t>(on.inner ? ZEQ_ENTRY_HAS_LIST : 0), field,
                            on.inner ? add_list(*on.inner, {t.fields_[field].type}) : uint16_t{0}});
     }
     std::ranges::sort(entries, {}, &ComponentsEntry::field);
-    entries.back().flags |= ComponentsEntry::kLast;
+    entries.back().flags |= ZEQ_ENTRY_LAST;
     const uint64_t first = t.componentsEntries_.size();
     t.componentsEntries_.insert(t.componentsEntries_.end(), entries.begin(), entries.end());
     return first;

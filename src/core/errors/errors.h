@@ -28,7 +28,8 @@ using ErrorRoutine = Verdict (*)(World&, Row, const void* argument);
 // is severe.
 Verdict verdict_on(const World&, Row);
 
-// Composes the message with its argument, the path to the value and the position, and keeps the first code.
+// The usual error routine, of encoders and decoders alike. Composes the message with its argument, the path
+// to the value and the position, and keeps the first code.
 Verdict zeqDenError(World&, Row, const void* argument);
 
 // In place of a message: the PDU's number and those of the components and elements down to the value,
