@@ -142,6 +142,7 @@ struct ReferencingRecord {
     const Follow* selecting;  // the component, when it had come before the open type
     const ContextFrame* errorPath;
     uint32_t depth;
+    uint32_t piece;  // the number that a copy of its encoding gets among the decoded pieces
     uint32_t encodingRules;
     bool inputIsTemporary;
     bool hadHooks;
@@ -190,7 +191,7 @@ void wait_for_end(World& world, const ValueRef& openType, const ConstraintRecord
     const ContextFrame* const earlier = call.referencings ? call.referencings->errorPath : nullptr;
     call.referencings = new_work<ReferencingRecord>(
         world, call.referencings, openType.type, follow(world, openType.place), relation, selector, selecting,
-        zeqStoreErrorInfo(world, earlier), call.seqSetDepth, world.record->encodingRules,
+        zeqStoreErrorInfo(world, earlier), call.seqSetDepth, world.decoded.count, world.record->encodingRules,
         call.inputIsTemporary, world.record->userHookTable != nullptr);
 }
 
@@ -267,13 +268,20 @@ void decode_waiting(World& world, const ReferencingRecord& record) {
     if (!pdunum || encoding.empty()) return;
 
     void* decoded = nullptr;
+    const ContainedString* const strings = call.containedStrings;
     call.inputReferenced = false;
     zeqDecodeInternalType(world, record.encodingRules, pdunum, encoding, &decoded, 0,
                           hooks_for(world, record));
     if (!decoded) return;
     store_decoded(world, openType, pdunum, decoded);
     if (call.inputReferenced || world.mode.callFlags & DONT_FREE_ENCODED) return;
-    if (!octets_in_input(world, record.type)) release_when_complete(world, open.encoding());
+    if (!octets_in_input(world, record.type)) {
+        // At once, or each level of open types that wait would hold a copy of all that lies inside it. But
+        // the checker is still to read the strings of contained values, which may lie there.
+        const bool isReleased =
+            call.containedStrings == strings && release_decoded_piece(world, record.piece, open.encoding());
+        if (!isReleased) release_when_complete(world, open.encoding());
+    }
     open.set_encoding(nullptr, 0);
 }
 

@@ -41,6 +41,13 @@ bool check_user_function(const Check& check, const ConstraintRecord& record) {
     return result == 0;
 }
 
+// Out of line, or its table would lie on the stack for every list.
+[[gnu::noinline]] bool check_outermost_included(Check check, ConstraintList list) {
+    Inclusions inclusions{Findings(check.world)};
+    check.inclusions = &inclusions;
+    return checkType(check, list);
+}
+
 // Only a verdict that rests on further inclusions is worth keeping.
 bool check_included_once(const Check& check, const ConstraintRecord& record, ConstraintList list) {
     using Verdict = Inclusions::Verdict;
@@ -66,10 +73,8 @@ bool check_contained_subtype(Check check, const ConstraintRecord& record) {
     const ConstraintList list = constraints_of(check.operandType);
     if (!list) check.pending.note(Row::SubtypeViolated);
     if (!is_constructed(check.held.type)) return checkType(check, list);
-    if (check.inclusions) return check_included_once(check, record, list);
-    Inclusions inclusions{Findings(check.world)};
-    check.inclusions = &inclusions;
-    return checkType(check, list);
+    return check.inclusions ? check_included_once(check, record, list)
+                            : check_outermost_included(check, list);
 }
 
 // A later version of an extensible type may allow any value (X.680 52). Only the strict check holds it to

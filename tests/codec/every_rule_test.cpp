@@ -4,6 +4,7 @@
 #include "qorvun/constraints.h"
 #include "qorvun/link.h"
 #include "qorvun/values.h"
+#include "support/codec_trials.h"
 #include "support/json_codec.h"
 #include "support/oer_links.h"
 #include "support/per_link.h"
@@ -251,6 +252,33 @@ TEST_P(UnderEveryRule, AnOpenTypeGoesByItsOwnSelector) {
 }
 
 // The counted memory objects when the input is released, and when a copy is not.
+TEST_P(UnderEveryRule, OpenTypesThatWaitInsideEachOtherHoldNoCopyForEachLevel) {
+    const auto levels = object_set(object_class({{"code", integer(), unique}, {"type", type_field()}}),
+                                   {"{code 1, type Level}", "{code 2, type Filler}", "{code 3, type Small}"});
+    const Type level =
+        sequence("Level",
+                 {{"value", open_type().selected_by({levels, "type", "code", "code"})}, {"code", integer()}})
+            .automatic_tags();
+    const Type filler = ia5().named("Filler");
+    const Type small = containing(ia5(), ZEQ_BER, octets().size(0, 9)).named("Small");
+    TestWorld& world = start({level, filler, small}, AUTOMATIC_ENCDEC | COMPACT_XER_ENCODING);
+    const auto nested = [](std::string value, int count) {
+        while (count--) value = "{value Level : " + value + ", code 1}";
+        return value;
+    };
+    const std::string large = nested("{value Filler : \"" + std::string(100'000, 'a') + "\", code 2}", 50);
+    const std::string encoding = world.encode(level, large);
+    CountingMemory::take_peak();
+    const uint64_t before = CountingMemory::take_peak();
+    EXPECT_TRUE(world.decode(level, encoding) == large) << world.message();
+    EXPECT_LT(CountingMemory::take_peak() - before, 1'000'000u);
+
+    // What has been released is neither read by the checker nor released again by a call that fails.
+    const std::string contained = nested("{value Small : CONTAINING \"abc\", code 3}", 2);
+    EXPECT_EQ(there_and_back(level, contained), contained);
+    expect_lack_of_memory_survived(world, level, contained);
+}
+
 TEST_P(UnderEveryRule, DecoderAndReleaseAgreeOnWhatStaysInTheInput) {
     const Type first = sequence("First", {{"code", integer()}, {"value", selected()}}).automatic_tags();
     const Type last = sequence("Last", {{"value", selected()}, {"code", integer()}}).automatic_tags();

@@ -159,6 +159,14 @@ void* take_decoded_piece(World& world, uint64_t size) {
     return piece;
 }
 
+bool release_decoded_piece(World& world, uint32_t number, void* piece) {
+    DecodedPieces& decoded = world.decoded;
+    if (number >= decoded.count || decoded.pieces[number] != piece) return false;
+    decoded.pieces[number] = nullptr;
+    free_call(world, piece);
+    return true;
+}
+
 void release_when_complete(World& world, void* piece) {
     if (!world.decoded.room.userNext)
         world.call.spentPieces = new_work<SpentPiece>(world, world.call.spentPieces, piece);
@@ -176,7 +184,8 @@ uint64_t dclosOut(World& world) {
 
 void drcovObj(World& world, uint32_t count) {
     DecodedPieces& decoded = world.decoded;
-    while (decoded.count > count) free_call(world, decoded.pieces[--decoded.count]);
+    while (decoded.count > count)
+        if (void* const piece = decoded.pieces[--decoded.count]) free_call(world, piece);
     hand_over(world, count);
 }
 

@@ -179,8 +179,10 @@ inline void* dallcOut(World& world, uint64_t size) {
     return memset(decoded_room(world, size), 0, size);
 }
 
-// A piece that the complete value won't need. It is released then, not now, so that every recorded piece
-// stays valid.
+// Releases a piece that the value needs no longer, if it is the one recorded under that number.
+bool release_decoded_piece(World& world, uint32_t number, void* piece);
+
+// A piece that the complete value won't need, to be released then.
 struct SpentPiece {
     SpentPiece* next;
     void* piece;
