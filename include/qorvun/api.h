@@ -123,7 +123,8 @@ ZEQ_API void zeqSetPaddingBits(ZeqGlobal *world, int count);
 ZEQ_API int zeqSkipPadBytes(ZeqGlobal *world, DataBuffer *buffer, int pad);
 
 /* ---- limits on hostile input ------------------------------------------------------------------
- * Decoders recurse, so these limits protect the stack. 0 switches one off. */
+ * Decoders recurse, so these limits protect the stack. 0 switches one off. With the limits as they are at
+ * first, a call can take about 200 KB of it; a traced one takes the most. */
 
 /* Levels of SET, SEQUENCE, CHOICE, SET OF, SEQUENCE OF and contained values, 64 at first:
  * ZEQ_VALUES_TOO_DEEP. */

@@ -53,7 +53,8 @@ ZEQ_API void zeqLinkConstraintVelmarAware8(ZeqGlobal *world);
 ZEQ_API void zeqLinkUserConstraint(ZeqGlobal *world);
 ZEQ_API void zeqLinkUserConstraintVelmarAware8(ZeqGlobal *world);
 
-/* Without it a PATTERN ends the call with ZEQ_PATTERN_NOT_LINKED. */
+/* Without it a PATTERN ends the call with ZEQ_PATTERN_NOT_LINKED. A match takes time in proportion to the
+ * length of the text; at worst also to the least count of a repetition, as in (a*)#1000. */
 ZEQ_API void zeqLinkPatternConstraint(ZeqGlobal *world);
 
 /* Without it no REAL satisfies a single value or a range. The REAL link function of every rule calls it. */

@@ -368,7 +368,12 @@ ZEQ_API void zeqLink_DExer(ZeqGlobal *world, ExerRootInfo *root, uint16_t count,
                            ExerDecodeHandler *const *variants);
 
 /* What zeqDecode calls under ZEQ_EXER. With the PDU number 0 the outermost element tells the PDU. It checks
- * the constraints of a PDU that has ZEQ_EXER_CHECKED, and reads nothing behind that element. */
+ * the constraints of a PDU that has ZEQ_EXER_CHECKED, and reads nothing behind that element.
+ *
+ * Where two components or alternatives may begin with the same name, it tries one after the other; in a
+ * recursive type that can double with each level. So a call has a limit on its work: the texts of entities,
+ * what is read again after a failed trial, and the XML that values keep as text may come to 16 MB and 100
+ * times the input. More ends the call with message 0197S, valid or not. */
 ZEQ_API int zeqEXERDecode(ZeqGlobal *world, int *pdunum, DataBuffer *input, void **value, uint32_t flags);
 
 /* The decoder's handlers, with the kinds they are for. */

@@ -100,7 +100,7 @@ typedef struct ExdStreamTable {
  * code is jumped with to the world's `jumpTarget`, a jmp_buf, or returned when there is none or the parse
  * runs inside another call.
  *
- * What handlers get lies on `stack` (zeqInitStackMem); after a stop or an error, call zeqFreeStack.
+ * Copies for the handlers lie on `stack` (zeqInitStackMem); after a stop or an error, call zeqFreeStack.
  * `rootRestriction` is NULL or the NamespaceRestriction that the root element must satisfy. `streams` is an
  * ExdStreamTable, or NULL when `input` is the whole document. Of the world's decoding flags, ZEQ_RELAXED
  * accepts any name of an encoding, and the strict rules want the root element that the DOCTYPE names. */

@@ -16,7 +16,8 @@ extern "C" {
  * write no message. */
 
 /* 0 when both are the same value; anything else when they differ or can't be compared. An absent component
- * equals its DEFAULT, and the order of a SET OF doesn't count. */
+ * equals its DEFAULT, and the order of a SET OF doesn't count. Two of them in the same order take one
+ * comparison for each element; in different orders, up to their count times their count. */
 ZEQ_API int zeqCmpValue(ZeqGlobal *world, int pdunum, void *a, void *b);
 
 /* The same for two OpenTypeValues. */
