@@ -36,7 +36,7 @@ ZEQ_API extern const char *const _zeq_xmlcstr_ctrl[32];
  *   refuses, is written as hexadecimal digits. XER asks that function about the whole text, without
  *   flags; E-XER about what would be copied, with ZEQ_XML_MARKUP. The flag does nothing under CXER, nor
  *   under XER for a deferred component or a type whose octets stay in the input.
- * - Under E-XER the octets are always digits with BASE64, in an attribute and in a LIST.
+ * - Under E-XER the octets are always digits in an attribute, in a LIST and in an open type with BASE64.
  *
  * JSON: the text must be one value by RFC 8259, or one member where it is relayed into an object, and
  * is not relayed when the decoder would take it for a known member or alternative. Else 0364S.
@@ -49,8 +49,9 @@ ZEQ_API extern const char *const _zeq_xmlcstr_ctrl[32];
  */
 
 /* zeqIsWellFormedXml */
-#define ZEQ_XML_MARKUP 0x1u /* comments, instructions, CDATA sections, '>' in text, more than ASCII in tags \
-                             */
+#define ZEQ_XML_MARKUP                                                                   \
+    0x1u /* comments, instructions, CDATA sections, '>' in text, more than ASCII in tags \
+          */
 #define ZEQ_XML_SINGLE_ELEMENT 0x2u /* nothing stands before or behind the element */
 
 /* 1 when a text is empty or one element, in sequences of UTF-8 without control characters. A quick
@@ -73,7 +74,15 @@ ZEQ_API uint32_t zeqGetXMLEncodingRules(ZeqGlobal *world);
 
 /* Decode `input` and encode the value again, open types included; `rules` are those of the side that
  * is not XML. The buffers are as for zeqDecode and zeqEncode, whose codes come back;
- * ZEQ_UNKNOWN_RULES without XML rules. The world's rules and flags stay as they were. */
+ * ZEQ_UNKNOWN_RULES without XML rules. The world's rules and flags stay as they were, and
+ * DONT_FREE_ENCODED is ignored.
+ *
+ * No piece of one rule's encoding is copied into the other's. An open type or ANY that stays encoded
+ * is written as hexadecimal digits in XML (under E-XER with BASE64, as that), and goes back when it
+ * came so; for BER, CER and DER its octets must be exactly one value. What has no such form ends the
+ * conversion with 0037E: markup that was kept, a relayed extension, a component whose decoding stayed
+ * deferred (see IGNORE_DEFER_DECODING), under E-XER an UNTAGGED open type or ANY that stayed encoded,
+ * and under CXER anything stored. */
 ZEQ_API int zeqXML2Binary(ZeqGlobal *world, int pdunum, uint32_t rules, DataBuffer *input,
                           DataBuffer *output);
 ZEQ_API int zeqBinary2XML(ZeqGlobal *world, int pdunum, uint32_t rules, DataBuffer *input,

@@ -1,6 +1,10 @@
 // Between JSON or XML and the other rules: an encoding is decoded under its own rules and encoded under the
 // others.
+#include <optional>
+
 #include "api/stored_encodings.h"
+#include "codec/xml_conversion.h"
+#include "core/application_call.h"
 #include "core/restore.h"
 #include "core/rules.h"
 #include "core/world.h"
@@ -12,17 +16,28 @@ namespace {
 
 constexpr uint32_t kNoRules = ~uint32_t{0};
 
+bool is_xml(uint32_t rules) {
+    return rules == ZEQ_XER || rules == ZEQ_CXER || rules == ZEQ_EXER;
+}
+
+// None: what one side has stored means the same to the other.
+std::optional<Border> border_between(uint32_t from, uint32_t to) {
+    if ((from == ZEQ_JSON) != (to == ZEQ_JSON)) return Border::Json;
+    if (is_xml(from) != is_xml(to)) return Border::Xml;
+    return std::nullopt;
+}
+
 int convertEncoding(ZeqGlobal* record, int pdunum, uint32_t from, DataBuffer* input, uint32_t to,
                     DataBuffer* output) {
-    if (!record) return ZEQ_BAD_ARGUMENT;
-    const Restore rules(record->encodingRules);
-    const Restore encodingFlags(record->encodingFlags);
-    const Restore decodingFlags(record->decodingFlags);
+    World* const world = world_of(record);
+    if (!world) return ZEQ_BAD_ARGUMENT;
+    const ImposedSettings imposed(*world);
     record->encodingFlags |= AUTOMATIC_ENCDEC;
     record->decodingFlags |= AUTOMATIC_ENCDEC;
     record->decodingFlags &= ~uint64_t{OBJECT_HANDLE};  // the value is ours to release, whole
-    const bool crosses = (from == ZEQ_JSON) != (to == ZEQ_JSON);
-    if (from == ZEQ_JSON || to == ZEQ_JSON) record->decodingFlags &= ~uint64_t{DONT_FREE_ENCODED};
+    record->decodingFlags &= ~uint64_t{DONT_FREE_ENCODED};
+    const std::optional<Border> border = border_between(from, to);
+    if (border == Border::Xml) (is_xml(from) ? record->decodingFlags : record->encodingFlags) |= kConvertsXml;
 
     void* value = nullptr;
     int code = zeqSetEncodingRules(record, from);
@@ -32,8 +47,8 @@ int convertEncoding(ZeqGlobal* record, int pdunum, uint32_t from, DataBuffer* in
     const Restore bytesConsumed(record->bytesConsumed);
     code = zeqSetEncodingRules(record, to);
     if (code == 0)
-        code = crosses ? encode_without_stored(*world_of(record), pdunum, value, output)
-                       : zeqEncode(record, pdunum, value, output);
+        code = border ? encode_without_stored(*world, *border, pdunum, value, output)
+                      : zeqEncode(record, pdunum, value, output);
     record->encodingRules = from;  // which tell what of the value lies in the input
     const int released = zeqFreePDU(record, pdunum, value);
     return released ? released : code;
@@ -52,7 +67,7 @@ int zeqBinary2JSON(ZeqGlobal* record, int pdunum, uint32_t rules, DataBuffer* in
 int zeqSetXMLEncodingRules(ZeqGlobal* record, uint32_t rules) {
     World* const world = world_of(record);
     if (!world) return ZEQ_BAD_ARGUMENT;
-    if (rules != ZEQ_XER && rules != ZEQ_CXER && rules != ZEQ_EXER) return ZEQ_UNKNOWN_RULES;
+    if (!is_xml(rules)) return ZEQ_UNKNOWN_RULES;
     world->xmlConversionRules = rules;
     return ZEQ_SUCCESS;
 }

@@ -1,6 +1,7 @@
-// One walk over the value looks for encodings, so no encoder needs to know that it serves a conversion.
+// One walk over the value looks for encodings, before any encoder has begun.
 #include "api/stored_encodings.h"
 
+#include "ber/encoder.h"
 #include "codec/components.h"
 #include "codec/contained.h"
 #include "codec/handlers.h"
@@ -16,9 +17,23 @@ struct SpareEncoding {
     uint64_t length;
 };
 
+// X.690 8.1: identifier, length and contents, and nothing behind them.
+bool is_one_ber_value(std::span<const uint8_t> octets) {
+    size_t open = 0;  // levels of indefinite length
+    do {
+        const StoredHeader header = octets.empty() ? StoredHeader{} : header_of(octets);
+        if (!header.size) return false;
+        if (octets[0] == 0 && (header.size != 2 || header.level.length != 0 || open-- == 0)) return false;
+        if (header.level.length < 0 && !(octets[0] & kConstructed)) return false;
+        open += header.level.length < 0;
+        octets = octets.subspan(header.size + static_cast<size_t>(std::max<int64_t>(header.level.length, 0)));
+    } while (open > 0);
+    return octets.empty();
+}
+
 class EncodingSearch {
 public:
-    explicit EncodingSearch(World& world) : world_(world), spare_(world) {}
+    EncodingSearch(World& world, Border border) : world_(world), border_(border), spare_(world) {}
 
     void visit(const ValueRef& stored) {
         const ValueRef value = stored.follow();
@@ -26,9 +41,9 @@ public:
         Frame frame(world_, &value.type.record());
         switch (value.type.family()) {
             case Family::Any:
-                return is_hexadecimal(value.type) ? void() : refuse();
+                return visit_any(value);
             case Family::OpenType:
-                return visit_open_type(frame, OpenTypeRef(value));
+                return visit_open_type(frame, value);
             case Family::Contained:
                 return visit_contained(frame, ContainedRef(value));
             case Family::Components:
@@ -52,7 +67,24 @@ public:
     std::span<SpareEncoding> spare() { return spare_; }
 
 private:
-    [[noreturn]] void refuse() { fail(world_, Row::JsonInvalidEncoding, "stored encoding"); }
+    [[noreturn]] void refuse() {
+        if (border_ == Border::Xml) fail(world_, Row::ValueMisencoded);
+        fail(world_, Row::JsonInvalidEncoding, "stored encoding");
+    }
+
+    // They stand as digits on the XML side. BER puts no length around them, so whatever is more or less than
+    // one value would become a part of the structure.
+    void admit_octets(std::span<const uint8_t> octets) {
+        if (border_ != Border::Xml || (world_.is_ber() && !octets.empty() && !is_one_ber_value(octets)))
+            refuse();
+    }
+
+    void visit_any(const ValueRef& value) {
+        if (border_ == Border::Json) return is_hexadecimal(value.type) ? void() : refuse();
+        if (value.type.traits().segment != Kind::Skipped) return;  // which no XML rule has
+        const StringView stored = string_of(value);
+        admit_octets({stored.octets(), stored.count});
+    }
 
     // Generated code may have linked an ANY like an OCTET STRING: its octets are then no part of the text.
     bool is_hexadecimal(const TypeRef& any) const {
@@ -64,7 +96,9 @@ private:
 
     void visit_field(Frame& frame, const ValueRef& parent, const FieldRecord& field, const ValueRef& value) {
         frame.enter(field, static_cast<unsigned>(&field - parent.type.fields().data()) + 1);
-        &field == relay_holder(parent.type) ? refuse() : visit(value);
+        if (&field != relay_holder(parent.type)) return visit(value);
+        // A later version's bitmap alone has nothing that could be lost.
+        if (!RelayedExtensions::kept(world_, value).empty()) refuse();
     }
 
     void visit_pdu(Frame& frame, int64_t pdunum, uint8_t* value) {
@@ -73,9 +107,12 @@ private:
         if (const TypeRef type = find_pdu(world_, pdunum)) visit({type, value});
     }
 
-    void visit_open_type(Frame& frame, OpenTypeRef open) {
+    void visit_open_type(Frame& frame, const ValueRef& value) {
+        const OpenTypeRef open(value);
         const bool isEncoded = open.encoding() && open.length();
-        if (isEncoded && !open.decoded()) refuse();
+        if (isEncoded && !open.decoded())
+            return is_fixed_open_type(value.type.kind()) ? refuse()
+                                                         : admit_octets({open.encoding(), open.length()});
         if (isEncoded) spare_.push_back({open, open.length()});
         visit_pdu(frame, open.pdu_number(), open.decoded());
     }
@@ -87,17 +124,18 @@ private:
     }
 
     World& world_;
+    const Border border_;
     WorkVec<SpareEncoding> spare_;
 };
 
 }  // namespace
 
-int encode_without_stored(World& world, int pdunum, void* value, DataBuffer* output) {
+int encode_without_stored(World& world, Border border, int pdunum, void* value, DataBuffer* output) {
     ZeqGlobal* const record = world.record;
     const CallPlan plan{.operation = ZEQ_ENCODING, .trap = (record->encodingFlags & TRAPPING) != 0};
     const int result = run_call(world, plan, [&](World&) {
         world.mode.printErrors = record->encodingFlags & (DEBUGPDU | PRINT_ERRORS);
-        EncodingSearch search(world);
+        EncodingSearch search(world, border);
         if (const TypeRef type = find_pdu(world, pdunum)) {
             Frame root(world, nullptr, FrameKind::Root);
             root.number = pdunum;

@@ -7,6 +7,7 @@
 
 #include "codec/contained.h"
 #include "codec/element_sink.h"
+#include "codec/xml_conversion.h"
 #include "core/frame.h"
 #include "core/memory/release.h"
 #include "core/restore.h"
@@ -137,9 +138,9 @@ struct ReferencingRecord {
     ReferencingRecord* next;
     TypeRef type;
     const Follow* place;
-    const ConstraintRecord* relation;
-    Selector selector;        // empty: the PDU is fixed
-    const Follow* selecting;  // the component, when it had come before the open type
+    const ConstraintRecord* relation;  // none: it must have been decoded by then, for it holds markup
+    Selector selector;                 // empty: the PDU is fixed
+    const Follow* selecting;           // the component, when it had come before the open type
     const ContextFrame* errorPath;
     uint32_t depth;
     uint32_t piece;  // the number that a copy of its encoding gets among the decoded pieces
@@ -222,6 +223,10 @@ int open_type_pdu(World& world, const ValueRef& openType) {
     return 0;
 }
 
+void note_kept_markup(World& world, const ValueRef& openType) {
+    if (stores_binary(world)) wait_for_end(world, openType, nullptr, {}, nullptr);
+}
+
 void store_decoded(World& world, const ValueRef& openType, int pdunum, void* decoded) {
     OpenTypeRef open(openType);
     zeq_set_uint(world, openType.place, open.pdu_width(), static_cast<uint64_t>(pdunum),
@@ -262,6 +267,10 @@ void decode_waiting(World& world, const ReferencingRecord& record) {
     call.inputIsTemporary = record.inputIsTemporary;
 
     const ValueRef openType{record.type, record.place->address};
+    if (!record.relation) {
+        if (!openType.place || !OpenTypeRef(openType).decoded()) fail(world, Row::ValueMisencoded);
+        return;
+    }
     OpenTypeRef open(openType);
     const std::span<const uint8_t> encoding(open.encoding(), open.encoding() ? open.length() : 0);
     const int pdunum = waiting_pdu(world, record);

@@ -60,4 +60,9 @@ void store_decoded(World& world, const ValueRef& openType, int pdunum, void* dec
 // After the whole message, outside of nested calls: decodes the open types that waited.
 void zeqDecodeRestOfOpenType(World& world);
 
+// An XML decoder has kept markup, in this open type or without one in an ANY or a string. In a conversion to
+// a binary rule that ends the call when the message is complete, unless the open type has been decoded by
+// then.
+void note_kept_markup(World& world, const ValueRef& openType = {});
+
 }  // namespace qorvun

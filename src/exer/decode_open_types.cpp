@@ -58,6 +58,7 @@ void decode_markup(ExdFrame& frame) {
     } else {
         const ExdTag& tag = decoder.reader.tag();
         keep_encoding(frame, value, take_kept_element(decoder, KeptAs::Encoding));
+        note_kept_markup(decoder.world, value);
         decoder.close_element(tag);
     }
     decoder.read_on(frame.stand);
@@ -157,6 +158,7 @@ private:
         const std::string_view text = take_kept_element(decoder_, KeptAs::Encoding);
         std::ranges::copy(
             text, new_string(world_, string_, checked_size(unitsInOctet_ * text.size(), Row::SizeExceeded)));
+        note_kept_markup(world_);
         decoder_.close_element(tag);
     }
 

@@ -2,6 +2,7 @@
 // value is written in place, under the prefixes that are in scope; an encoding is taken for XML unless it
 // can't be.
 #include "codec/contained.h"
+#include "codec/xml_conversion.h"
 #include "exer/encoder.h"
 #include "qorvun/xml.h"
 #include "xml/stored_xml.h"
@@ -27,6 +28,12 @@ void ExerEncoder::_zeq_ex_encode_PDU(ExerValueFrame& frame, int64_t pdunum, uint
 
 // False when the octets are to be written as digits.
 bool ExerEncoder::write_stored_xml(ExerValueFrame& frame, std::span<const uint8_t> stored) {
+    if (stores_binary(world_)) {
+        // No decoder looks for digits between the elements of other values.
+        if (!frame.name && has(frame.info, ZEQ_EXER_UNTAGGED) && !(frame.modes & kOnlyText))
+            fail(world_, Row::ValueMisencoded);
+        return false;
+    }
     const StoredXml xml(world_, stored);
     if (flags_ & ZEQ_CHECK_STORED_XML &&
         !(xml.is_balanced() && zeqIsWellFormedXml(xml.text().data(), xml.text().size(), ZEQ_XML_MARKUP)))
@@ -40,8 +47,10 @@ bool ExerEncoder::write_stored_xml(ExerValueFrame& frame, std::span<const uint8_
 }
 
 void ExerEncoder::encode_stored(ExerValueFrame& frame, std::span<const uint8_t> stored) {
-    const bool isBase64 = frame.value.type.family() == Family::OpenType && has(frame.info, ZEQ_EXER_BASE64);
-    if (!isBase64 && !(frame.modes & (kInAttribute | kInList)) && write_stored_xml(frame, stored)) return;
+    const bool isBase64 = has(frame.info, ZEQ_EXER_BASE64);
+    const bool mayBeXml = !(isBase64 && frame.value.type.family() == Family::OpenType) &&
+                          !(frame.modes & (kInAttribute | kInList));
+    if (mayBeXml && write_stored_xml(frame, stored)) return;
 
     // Octets bring no tags, as the XML in an open type with fixed contents does.
     const bool lacksTags = is_fixed_open_type(frame.value.type.kind()) && frame.name;

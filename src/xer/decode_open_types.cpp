@@ -56,6 +56,7 @@ void XerDecoder::decode_open_type(XerDecodeFrame& frame) {
             if (!isAny && decode_selected(frame, value)) return;
             encoding = pass_kept_value(type.record());
             if (encoding.empty() && canonical_) refuse_value(frame);
+            if (!encoding.empty()) note_kept_markup(world_, value);
         }
     }
     const uint32_t refusesEmpty = OLD_STRICT_ENCODING_DECODING_RULES | (isAny ? 0 : AUTOMATIC_ENCDEC);
@@ -195,6 +196,7 @@ void XerDecoder::decode_contained_element(XerDecodeFrame& frame, const ValueRef&
     };
     if (!decodes_contained(world_, contained)) {
         const std::string_view element = pass_kept_value(frame.plan.type.record());
+        note_kept_markup(world_);
         const ValueSlot slot = ValueSlot::in_parent(string.type, string.place);
         std::ranges::copy(element, new_string(world_, slot, checked_count()));
         if (world_.mode.tracing) trace_contents(world_, string.type, string_of(slot.value()));

@@ -2,6 +2,7 @@
 // in place.
 #include "codec/contained.h"
 #include "codec/text_checks.h"
+#include "codec/xml_conversion.h"
 #include "core/call.h"
 #include "qorvun/xml.h"
 #include "xer/encoder.h"
@@ -13,6 +14,10 @@ namespace qorvun {
 // ---- ANY and open types
 
 void XerEncoder::write_stored(XerValueFrame& frame, std::span<const uint8_t> stored) {
+    if (stores_binary(world_)) {
+        if (canonical_) fail(world_, Row::ValueMisencoded);  // which has no digits for them
+        return write_hexadecimal(out_, stored, frame.surroundings());
+    }
     const bool isTested =
         !canonical_ && flags_ & ZEQ_CHECK_STORED_XML && !refers_to_input(frame.plan.type.record());
     const StoredXml xml(world_, stored);
@@ -78,6 +83,7 @@ void XerEncoder::encode_containing(XerValueFrame& frame) {
     if (!isXml || !canonical_ || !contained.has_decoded()) return encode_contained_string(frame);
 
     // CXER wants the contained value as XML, which is what the string holds.
+    if (stores_binary(world_)) fail(world_, Row::ValueMisencoded);
     const StringView stored = checked_string(contained.string());
     start_tag(frame.name);
     StoredXml(world_, {stored.octets(), stored.octet_count()}).write(out_);

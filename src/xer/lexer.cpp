@@ -14,6 +14,13 @@ namespace {
 
 constexpr size_t kLongestName = 255;
 
+// Whether a whole bracketed section, such as <![CDATA[...]]>, holds more than white space.
+bool section_has_content(std::string_view section) {
+    constexpr std::string_view kCdata = "<![CDATA[";
+    section.remove_prefix(section.starts_with(kCdata) ? kCdata.size() : 3);
+    return without_leading_space(section) != "]]>";
+}
+
 }  // namespace
 
 XerLexer::XerLexer(World& world, std::span<const uint8_t> input)

@@ -2,7 +2,6 @@
 #include "xml/markup.h"
 
 #include "xml/octet_classes.h"
-#include "xml/white_space.h"
 
 namespace qorvun {
 
@@ -97,11 +96,6 @@ Markup scan_markup(std::string_view text, MarkupSyntax syntax) {
     if (text[2] == '[') return scan_section(text, syntax);
     if (syntax == MarkupSyntax::Content) return {Markup::Declaration, Markup::BadTag, 3};
     return scan_declaration(text);
-}
-
-bool section_has_content(std::string_view section) {
-    section.remove_prefix(section.starts_with(kCdataOpening) ? kCdataOpening.size() : 3);
-    return without_leading_space(section) != "]]>";
 }
 
 }  // namespace qorvun

@@ -34,7 +34,4 @@ constexpr bool begins_with_remark(std::string_view text) {
     return text.size() > 1 && text[0] == '<' && (text[1] == '!' || text[1] == '?');
 }
 
-// Whether a whole bracketed section, such as <![CDATA[...]]>, holds more than white space.
-bool section_has_content(std::string_view section);
-
 }  // namespace qorvun
