@@ -24,9 +24,10 @@ ZEQ_API int zeqCmpValue(ZeqGlobal *world, int pdunum, void *a, void *b);
 ZEQ_API int zeqCmpOpenType(ZeqGlobal *world, void *a, void *b);
 
 /* Set `*destination` to NULL: it receives a copy for zeqFreePDU, which shares with its source only what a
- * release leaves alone: octets in a decoder's input, and the DEFAULT of an absent extension addition.
- * Anything else there is taken for a buffer, aligned to 8, of zeqGetDecodingLength octets, unless that length
- * is 0. */
+ * release leaves alone: octets in a decoder's input, and the DEFAULT of an absent extension addition. An open
+ * type whose decoded value points into its encoding keeps that, even under DONT_DO_ENCODED.
+ * Anything but NULL in `*destination` is taken for a buffer, aligned to 8, of zeqGetDecodingLength octets,
+ * unless that length is 0. */
 ZEQ_API int zeqCpyValue(ZeqGlobal *world, int pdunum, void *source, void **destination);
 
 /* For generated code. Unlike the others it gives 1 for equal values. With `pointered`, values of a type that
@@ -296,7 +297,8 @@ ZEQ_API int zeqIntsToDuration(ZeqGlobal *world, uint8_t negative, uint32_t years
 
 /* ---- builders that the macros of generated code call ------------------------------------------
  * Each returns a new part of a value, with a copy of what it was given, or NULL. Once it hangs in a value,
- * zeqFreePDU releases it. */
+ * zeqFreePDU releases it; but not the octets of a type with ZEQ_TYPE_REFERS_TO_INPUT, where the rules in
+ * force leave those in a decoder's input. A contained value always owns its octets. */
 
 ZEQ_API void *zeq__Bool_copy(ZeqGlobal *world, int value);
 ZEQ_API void *zeq__Char_copy(ZeqGlobal *world, int8_t value);

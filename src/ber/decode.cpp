@@ -65,15 +65,14 @@ BerDecoder::Target BerDecoder::outermost(const TypeRef& type, void** value) {
     return {held, reinterpret_cast<uint8_t*>(value)};
 }
 
-// A value of another PDU, or the outermost one. Where the application has its tag ignored, a release takes
-// its octets for a copy.
+// A value of another PDU, or the outermost one.
 const uint8_t* BerDecoder::decode_whole(Target target, const uint8_t* start, Header header, bool isTagRead) {
     const TypeRef type = type_of(target);
     const auto tags = type.tags();
     Extent& extent = header.extent;
-    const Restore copied(copiedType_);
+    const Restore outer(pdu_);
+    pdu_ = target.type;
     if (world_.mode.callFlags & IGNORE_PDU_TAG) {
-        copiedType_ = target.type;
         // The form of another tag says nothing, either; strings may have both.
         if (!isTagRead && tags.size() == 1 && !can_be_segmented(type) && !extent.is(Form::Indefinite))
             extent = Extent(extent.end, extent.tag(),

@@ -6,7 +6,6 @@
 #include "codec/relations.h"
 #include "codec/string_sink.h"
 #include "core/call.h"
-#include "core/memory/release.h"
 
 namespace qorvun {
 

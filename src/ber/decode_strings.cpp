@@ -96,15 +96,14 @@ BerDecoder::Joined BerDecoder::join_segments(const TypeRef& type, const uint8_t*
 BerDecoder::Joined BerDecoder::join_string(const TypeRef& type, const uint8_t* at, const Extent& extent) {
     if (type.family() == Family::EncodedOid) fail(world_, Row::OidNotPrimitive);
     if (!can_be_segmented(type)) fail(world_, Row::PrimitiveExpected);
-    if (&type.record() != copiedType_ && octets_in_input(world_, type))
-        fail(world_, Row::ObjectHandleFragmented);
+    if (stays_in_input(type)) fail(world_, Row::ObjectHandleFragmented);
     return join_segments(type, at, extent);
 }
 
 // ---- octets and characters --------------------------------------------------------------------------------
 
 bool BerDecoder::stays_in_input(const TypeRef& type) {
-    return &type.record() != copiedType_ && qorvun::stays_in_input(world_, type);
+    return qorvun::stays_in_input(world_, type, pdu_);
 }
 
 bool BerDecoder::store_reference(const ValueSlot& slot, uint64_t units, Octets octets) {

@@ -6,7 +6,6 @@
 #include "ber/trace_line.h"
 #include "codec/contents_octets.h"
 #include "codec/trace_path.h"
-#include "core/memory/release.h"
 #include "core/memory/work_text.h"
 #include "model/names.h"
 

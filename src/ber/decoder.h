@@ -231,9 +231,9 @@ private:
 
     const Schema& schema_;
     DecodeCall& call_;
-    const uint8_t* position_;                 // the first identifier of the value being decoded
-    const TypeRecord* copiedType_ = nullptr;  // never refers to the input, whatever its flags say
-    const bool checking_;                     // constraints
+    const uint8_t* position_;          // the first identifier of the value being decoded
+    const TypeRecord* pdu_ = nullptr;  // the innermost one
+    const bool checking_;              // constraints
     TypeDigests digests_;
 };
 

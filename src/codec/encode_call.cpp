@@ -43,11 +43,12 @@ int run_encoder(ZeqGlobal* record, int pdunum, void* value, DataBuffer* output, 
         Output out(world, flags & BUFFER_PROVIDED ? *output : DataBuffer{}, rule.direction, flags);
         EncodeCall call{{type, static_cast<uint8_t*>(value)}, flags, rule.direction};
         uint8_t* const end = rule.walk(world, call, out);
-        if (world.trace) close_trace(world);
         if (nested) {
             const std::span<uint8_t> encoding = out.close_nested(end);
             *output = {encoding.size(), encoding.data()};
+            close_trace(world);  // last: nothing may fail once the outer trace has the lines
         } else {
+            if (world.trace) close_trace(world);
             const bool forwards = call.placement == Output::Forwards;
             out.close(end, *output, forwards ? !(flags & BACK_ALIGN) : (flags & FRONT_ALIGN) != 0);
         }

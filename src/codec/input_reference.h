@@ -6,9 +6,9 @@
 
 namespace qorvun {
 
-// Whether the octets of such a value stay where they are. Notes that the input must stay then, too.
-inline bool stays_in_input(World& world, const TypeRef& type) {
-    if (!octets_in_input(world, type)) return false;
+// Whether the octets of a value in that PDU stay where they are. Notes that the input must stay then, too.
+inline bool stays_in_input(World& world, const TypeRef& type, const TypeRecord* pdu) {
+    if (!octets_in_input(world, type, {world.call.inputIsTemporary, pdu})) return false;
     world.call.inputReferenced = true;
     return true;
 }

@@ -284,7 +284,7 @@ void decode_waiting(World& world, const ReferencingRecord& record) {
     if (!decoded) return;
     store_decoded(world, openType, pdunum, decoded);
     if (call.inputReferenced || world.mode.callFlags & DONT_FREE_ENCODED) return;
-    if (!octets_in_input(world, record.type)) {
+    if (!octets_in_input(world, record.type, {record.inputIsTemporary})) {
         // At once, or each level of open types that wait would hold a copy of all that lies inside it. But
         // the checker is still to read the strings of contained values, which may lie there.
         const bool isReleased =

@@ -82,8 +82,7 @@ void close_trace(World& world) {
     const TraceState trace = *world.trace;
     world.trace = nullptr;  // a printer that fails isn't called again
     if (!trace.first) return;
-    // The lines of a failed call go with its memory.
-    if (trace.outer && !world.mode.firstError) return keep_lines(*trace.outer, trace.first, trace.last);
+    if (trace.outer) return keep_lines(*trace.outer, trace.first, trace.last);
     const Restore rules(world.record->encodingRules);
     for (const TraceRecord* line = trace.first; line; line = line->next) {
         world.record->encodingRules = line->encodingRules;
@@ -99,11 +98,17 @@ void close_failed_trace(World& world, int code) {
     if (!world.trace) return;
     TraceRecord last = world.trace->unfinished;
     last.nestedLevel += world.trace->level;
-    close_trace(world);
-    // Printing takes a printer and memory; to fail once more would hide the first code.
-    const bool canPrint =
+    world.trace->outer = nullptr;  // the lines of a failed call go with its memory, so they can't wait
+    // Printing takes a printer and memory. Without them the trace breaks off: the call keeps its first error.
+    const Restore routine(world.mode.errorRoutine);
+    world.mode.errorRoutine = raise_quietly;
+    const bool isValueAtFault =
         code != ZEQ_INTERNAL_ERROR && code != ZEQ_CODEC_NOT_LINKED && code != ZEQ_OUT_OF_MEMORY;
-    if (last.type && canPrint) zeqtrace(world, last);
+    try {
+        close_trace(world);
+        if (last.type && isValueAtFault) zeqtrace(world, last);
+    } catch (const Raised&) {
+    }
 }
 
 void zeqtrace(World& world, const TraceRecord& line) {

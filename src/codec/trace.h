@@ -74,7 +74,7 @@ private:
 void open_trace(World& world, TraceOrder order);
 // The line is printed, or copied and kept.
 void output_line(World& world, const TraceRecord& line);
-// Prints the lines that waited.
+// Prints the lines that waited, or lets them wait with those of the outer call.
 void close_trace(World& world);
 
 // The line of the value that an encoder is working on; one without a type is none. Returns the line that was

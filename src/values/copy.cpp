@@ -10,7 +10,6 @@
 #include "core/application_call.h"
 #include "core/call.h"
 #include "core/memory/memory.h"
-#include "core/memory/release.h"
 #include "qorvun/values.h"
 #include "values/contents_check.h"
 
@@ -54,18 +53,18 @@ bool is_plain(const TypeRef& type) {
 
 class Copier {
 public:
-    explicit Copier(World& world)
+    explicit Copier(World& world, Standing standing = {})
         : world_(world),
           leftOut_(world.record->runningOperation == ZEQ_COPYING
                        ? world.record->encodingFlags | world.record->decodingFlags
-                       : 0) {}
+                       : 0),
+          standing_(standing) {}
 
     // The slot holds the address that an application has of the value of a PDU.
     void own_pdu(const TypeRef& type, uint8_t* slot) {
-        const bool ignoresTag = world_.record->decodingFlags & IGNORE_PDU_TAG;
-        const auto* const outer = std::exchange(outermost_, ignoresTag ? &type.record() : nullptr);
+        const auto* const outer = std::exchange(standing_.pdu, &type.record());
         own_outermost(type, slot);
-        outermost_ = outer;
+        standing_.pdu = outer;
     }
 
     void copy_to(const ValueRef& source, uint8_t* place) {
@@ -95,6 +94,30 @@ private:
         if (count == 0) return store<uint8_t*>(slot, nullptr);
         if (!load<uint8_t*>(slot)) fail(world_, Row::NullPointerInValue);
         own(slot, count, count, [](uint8_t*) {});
+    }
+
+    // The encoding that an open type of the source owns. Its decoded value may point into it.
+    struct KeptEncoding {
+        KeptEncoding* outer;
+        const uint8_t* source;
+        uint64_t length;
+        uint8_t* copy = nullptr;  // made when it is needed
+    };
+    uint8_t* copy_of(KeptEncoding& kept) {
+        if (!kept.copy)
+            kept.copy =
+                static_cast<uint8_t*>(memcpy(decoded_room(world_, kept.length), kept.source, kept.length));
+        return kept.copy;
+    }
+
+    // Octets that a release leaves alone get no memory. Where they lie in an encoding of the source, the copy
+    // has them in its own.
+    void share_octets(uint8_t* slot, uint64_t count) {
+        for (KeptEncoding* kept = kept_; kept; kept = kept->outer) {
+            const uint64_t offset = load<uintptr_t>(slot) - reinterpret_cast<uintptr_t>(kept->source);
+            if (offset <= kept->length && count <= kept->length - offset)
+                return store(slot, copy_of(*kept) + offset);
+        }
     }
 
     // Copies a list node by node.
@@ -222,7 +245,9 @@ private:
         const KindTraits& traits = value.type.traits();
         const bool pointer = traits.storage == Storage::Pointer ||
                              (traits.family == Family::EncodedOid && !oid_in_place(value.type.record()));
-        if (pointer && !shares_octets(value.type)) own_octets(value.data(), string.octet_count());
+        if (!pointer) return;
+        is_shared(value.type) ? share_octets(value.data(), string.octet_count())
+                              : own_octets(value.data(), string.octet_count());
     }
 
     void own_segments(const ValueRef& value) {
@@ -236,7 +261,7 @@ private:
                 return dataOffset + segments.segment(node).octet_count() + (storage == Storage::Terminated);
             },
             [&](uint8_t* node) {
-                if (storage == Storage::Pointer && !shares_octets(value.type))
+                if (storage == Storage::Pointer)
                     own_octets(node + dataOffset, segments.segment(node).octet_count());
             });
     }
@@ -278,16 +303,26 @@ private:
     void own_open_type(const ValueRef& value) {
         OpenTypeRef open(value);
         uint8_t* encoding = open.encoding();
-        const uint64_t length = encoding && !leaves_out(DONT_DO_ENCODED) ? open.length() : 0;
-        if (!length || !shares_octets(value.type)) own_octets(reinterpret_cast<uint8_t*>(&encoding), length);
-        open.set_encoding(encoding, length);
+        KeptEncoding kept{kept_, encoding, encoding ? open.length() : 0};
+        const bool isShared = is_shared(value.type);
+        if (!kept.length || leaves_out(DONT_DO_ENCODED))
+            encoding = nullptr;
+        else if (isShared)
+            share_octets(reinterpret_cast<uint8_t*>(&encoding), kept.length);
+        else
+            copy_of(kept);
 
         if (leaves_out(DONT_DO_DECODED)) open.set_decoded(nullptr);
         if (open.decoded()) {
             const TypeRef type = find_pdu(world_, open.pdu_number(), true);
             if (!type) fail(world_, Row::OpenTypeCopyFailed);
+            if (kept.length && !isShared) kept_ = &kept;
             own_pdu(type, reinterpret_cast<uint8_t*>(open.decoded_slot()));
+            kept_ = kept.outer;
         }
+        if (kept.copy)
+            encoding = kept.copy;  // even one that was to be left out, when the value points into it
+        open.set_encoding(encoding, encoding ? kept.length : 0);
         const bool hasUserField = value.type->count == 0;
         if (hasUserField) copy_user_field(value);
     }
@@ -316,24 +351,22 @@ private:
         uint8_t** const slot = both.decoded_slot();
         if (leaves_out(DONT_DO_DECODED)) *slot = nullptr;
         if (!*slot) return;
-        const bool outer = std::exchange(contained_, true);
+        const bool outer = std::exchange(standing_.inContained, true);
         own_outermost(both.decoded_type(), reinterpret_cast<uint8_t*>(slot));
-        contained_ = outer;
+        standing_.inContained = outer;
     }
 
     bool leaves_out(uint64_t flag) const { return leftOut_ & flag; }
 
-    // What a release leaves to the application, the copy must not own.
-    bool shares_octets(const TypeRef& type) const {
-        return refers_to_input(type.record()) && !contained_ && &type.record() != outermost_ &&
-               octets_in_input(world_, type);
+    bool is_shared(const TypeRef& type) const {
+        return refers_to_input(type.record()) && octets_in_input(world_, type, standing_);
     }
 
     World& world_;
-    uint64_t leftOut_;                       // the flags that ask for one side of open types only
-    ptrdiff_t toSource_ = 0;                 // from the piece being walked to the one it was copied from
-    bool contained_ = false;                 // in the value of a contained encoding
-    const TypeRecord* outermost_ = nullptr;  // always has octets of its own when its tag is ignored
+    uint64_t leftOut_;        // the flags that ask for one side of open types only
+    ptrdiff_t toSource_ = 0;  // from the piece being walked to the one it was copied from
+    Standing standing_;
+    KeptEncoding* kept_ = nullptr;  // of the open types around the piece, innermost first
 };
 
 }  // namespace
@@ -348,11 +381,7 @@ void* exer_copy_outermost(World& world, const TypeRef& type, const void* value) 
     return copy;
 }
 
-}  // namespace qorvun
-
-using namespace qorvun;
-
-int zeqCpyValue(ZeqGlobal* record, int pdunum, void* source, void** destination) {
+int copy_value(ZeqGlobal* record, int pdunum, void* source, void** destination, Standing standing) {
     if (!record || !source || !destination) return ZEQ_BAD_ARGUMENT;
     World* const world = world_of(record);
     if (!world) return ZEQ_NO_CONTROL_TABLE;
@@ -369,9 +398,15 @@ int zeqCpyValue(ZeqGlobal* record, int pdunum, void* source, void** destination)
     return run_call(*world, plan, [&](World& w) {
         dopenOut(w, buffer, size, 0);
         void* copy = source;
-        Copier(w).own_pdu(type, reinterpret_cast<uint8_t*>(&copy));
+        Copier(w, standing).own_pdu(type, reinterpret_cast<uint8_t*>(&copy));
         dclosOut(w);
         *destination = copy;
         return 0;
     });
+}
+
+}  // namespace qorvun
+
+int zeqCpyValue(ZeqGlobal* record, int pdunum, void* source, void** destination) {
+    return qorvun::copy_value(record, pdunum, source, destination, {});
 }

@@ -1,10 +1,13 @@
 // Deep copies of stored values.
 #pragma once
 
-#include "core/world.h"
+#include "core/memory/release.h"
 #include "model/value.h"
 
 namespace qorvun {
+
+// zeqCpyValue, for a copy that will stand there.
+int copy_value(ZeqGlobal* record, int pdunum, void* source, void** destination, Standing standing);
 
 // For the decoder of any rule, despite the name: copies a value to where a parent will hold it. What it holds
 // behind pointers becomes pieces of the value being decoded. Both lie as a parent holds them.

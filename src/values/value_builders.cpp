@@ -6,6 +6,7 @@
 #include "model/fields.h"
 #include "qorvun/api.h"
 #include "qorvun/values.h"
+#include "values/copy.h"
 #include "values/time/useful_time.h"
 
 using namespace qorvun;
@@ -70,12 +71,12 @@ void* new_bits(ZeqGlobal* world, Record record, const uint8_t* bits, uint64_t co
 
 // A record with a copied value, whose address goes to an offset, and the number of its PDU at the start.
 void* new_decoded(ZeqGlobal* world, uint64_t size, void* value, int pdunum, unsigned pduWidth,
-                  uint64_t offset) {
+                  uint64_t offset, Standing standing = {}) {
     if (!fits(offset, sizeof(void*), size) || pduWidth > size) return nullptr;
     auto* const memory = static_cast<uint8_t*>(zeqGetInitializedMemory(world, size));
     if (!memory) return nullptr;
     void* copy = nullptr;
-    if (zeqCpyValue(world, pdunum, value, &copy) != 0) {
+    if (copy_value(world, pdunum, value, &copy, standing) != 0) {
         zeqFreeMemory(world, memory);
         return nullptr;
     }
@@ -218,7 +219,7 @@ void* zeq__BitStrCC_copy_encoded(ZeqGlobal* world, const uint8_t* bits, uint64_t
 }
 
 void* zeq__CC_copy_decoded(ZeqGlobal* world, void* value, int pdunum) {
-    return new_decoded(world, kContained.size, value, pdunum, 0, kContainedValue);
+    return new_decoded(world, kContained.size, value, pdunum, 0, kContainedValue, {.inContained = true});
 }
 
 // ---- open types

@@ -73,9 +73,8 @@ void XerDecoder::_zeq_dx_decode_PDU(const TypeRef& type, void** value, XerTag ta
 }
 
 void XerDecoder::decode_outermost(const XerPlan& plan, void** value, XerTag tag) {
-    // A release takes the octets of such a value for its own then.
-    const Restore outer(copiedType_);
-    if (flags_ & IGNORE_PDU_TAG) copiedType_ = &plan.type.record();
+    const Restore outer(pdu_);
+    pdu_ = &plan.type.record();
     _zeq_dx_Type(plan, ValueSlot::outermost(world_, plan.type, value).place, true, tag);
 }
 

@@ -98,12 +98,8 @@ std::string_view XerDecoder::read_hexadecimal_encoding() {
     return gathered().substr(0, (digits + 1) / 2);
 }
 
-bool XerDecoder::keeps_in_input(const TypeRef& type) {
-    return &type.record() != copiedType_ && stays_in_input(world_, type);
-}
-
 void XerDecoder::store_any(const ValueSlot& slot, std::string_view encoding) {
-    if (!encoding.empty() && keeps_in_input(slot.type))
+    if (!encoding.empty() && stays_in_input(world_, slot.type, pdu_))
         return store_reference(world_, slot, encoding.size(), as_octets(encoding).data());
     if (encoding.size() > slot.limit(checking_)) fail(world_, Row::SizeViolated, encoding.size());
     std::ranges::copy(encoding, new_string(world_, slot, encoding.size()));
@@ -113,7 +109,7 @@ void XerDecoder::store_encoding(const ValueRef& openType, std::string_view encod
     if (encoding.empty()) return;
     store_decoded(world_, openType, 0, nullptr);  // for the application's field
     void* octets = const_cast<char*>(encoding.data());
-    if (!keeps_in_input(openType.type))
+    if (!stays_in_input(world_, openType.type, pdu_))
         octets = memcpy(decoded_room(world_, encoding.size()), encoding.data(), encoding.size());
     OpenTypeRef(openType).set_encoding(static_cast<uint8_t*>(octets), encoding.size());
 }

@@ -107,7 +107,6 @@ private:
     void decode_deferred(XerDecodeFrame& frame);
     std::string_view read_hexadecimal_encoding();
     std::string_view wrapped_content(const XerDecodeFrame& frame, const XerPlan& contents);
-    bool keeps_in_input(const TypeRef& type);
     void store_any(const ValueSlot& slot, std::string_view encoding);
     void store_encoding(const ValueRef& openType, std::string_view encoding);
     void decode_contained_element(XerDecodeFrame& frame, const ValueRef& value);
@@ -121,7 +120,7 @@ private:
     XerPlans plans_;
     WorkString scratch_;  // of the text that is being read
     WorkVec<uint64_t> arcs_;
-    const TypeRecord* copiedType_ = nullptr;  // whose values never stay in the input
+    const TypeRecord* pdu_ = nullptr;  // the innermost one
 };
 
 inline bool XerDecoder::has_no_content(const XerDecodeFrame& frame) {

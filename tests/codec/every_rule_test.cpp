@@ -224,6 +224,28 @@ TEST_P(UnderEveryRule, ATraceChangesNothingForADamagedMessage) {
     }
 }
 
+// Lines may wait in work memory, of which the world has a little of its own: with that used up to one point
+// after the other, each line in turn is the first to need an allocation.
+TEST_P(UnderEveryRule, ATracedCallSurvivesALackOfMemory) {
+    const Type inner = containing(number, GetParam().number).named("Inner");
+    const Type rec = sequence("Rec", {{"value", selected()},
+                                      {"code", integer()},
+                                      {"same", containing(number)},
+                                      {"other", containing(inner, ZEQ_BER)},
+                                      {"long", octets()}})
+                         .automatic_tags();
+    TestWorld& world = start({rec, inner, number, flag, text}, AUTOMATIC_ENCDEC | DEBUGPDU);
+    const std::string value =
+        "{value Number : 5, code 1, same CONTAINING 6, other CONTAINING CONTAINING 7, long '" +
+        std::string(20000, '4') + "'H}";
+    world->lineWidth = 0;  // the long line can't be printed without another allocation
+    WorkMemory& work = world.core().work;
+    for (size_t used = 0; used <= sizeof work.own; used += 256) {
+        work.mark.next = work.own + used;
+        printed(world, [&] { expect_lack_of_memory_survived(world, rec, value); });
+    }
+}
+
 TEST_P(UnderEveryRule, HooksThatAreMissingAreNotCalled) {
     const Type rec =
         sequence("Rec", {{"value", selected()}, {"code", integer()}, {"in", containing(number, ZEQ_BER)}})
@@ -251,7 +273,6 @@ TEST_P(UnderEveryRule, AnOpenTypeGoesByItsOwnSelector) {
     }
 }
 
-// The counted memory objects when the input is released, and when a copy is not.
 TEST_P(UnderEveryRule, OpenTypesThatWaitInsideEachOtherHoldNoCopyForEachLevel) {
     const auto levels = object_set(object_class({{"code", integer(), unique}, {"type", type_field()}}),
                                    {"{code 1, type Level}", "{code 2, type Filler}", "{code 3, type Small}"});
@@ -279,21 +300,48 @@ TEST_P(UnderEveryRule, OpenTypesThatWaitInsideEachOtherHoldNoCopyForEachLevel) {
     expect_lack_of_memory_survived(world, level, contained);
 }
 
-TEST_P(UnderEveryRule, DecoderAndReleaseAgreeOnWhatStaysInTheInput) {
-    const Type first = sequence("First", {{"code", integer()}, {"value", selected()}}).automatic_tags();
-    const Type last = sequence("Last", {{"value", selected()}, {"code", integer()}}).automatic_tags();
-    const Type same = containing(text).named("Same"), other = containing(text, ZEQ_BER).named("Other");
-    for (const uint32_t flags : {0u, IGNORE_PDU_TAG, DONT_FREE_ENCODED}) {
-        start({first, last, same, other, number, flag, text}, AUTOMATIC_ENCDEC | flags);
-        for (const auto& [type, value] : {std::pair(first, "{code 3, value Text : '4142'H}"),
-                                          {last, "{value Text : '4142'H, code 3}"},
-                                          {same, "CONTAINING '4142'H"},
-                                          {other, "CONTAINING '4142'H"},
-                                          {text, "'4142'H"}}) {
-            const std::string result = there_and_back(type, value);
-            EXPECT_NE(result.find("'4142'H"), result.npos) << result;
+// The counted memory objects when the input is released, and when a copy is not. The source is gone before
+// anybody looks at its copies.
+TEST_P(UnderEveryRule, DecoderCopierBuilderAndReleaseAgreeOnWhatStaysInTheInput) {
+    const Type inside = sequence("Inside", {{"value", selected()}, {"code", integer()}}).automatic_tags();
+    const auto outerObjects = object_set(object_class({{"code", integer(), unique}, {"type", type_field()}}),
+                                         {"{code 4, type Inside}"});
+    const Type outer = open_type().selected_by({outerObjects, "type", "code", "code"});
+    const auto waiting = [](const Type& open) {
+        return sequence("Last", {{"value", open}, {"code", integer()}}).automatic_tags();
+    };
+    const char* const once = "{value Text : '4142'H, code 3}";
+    const char* const twice = "{value Inside : {value Text : '4142'H, code 3}, code 4}";
+    const std::pair<Type, std::string> cases[] = {
+        {sequence("First", {{"code", integer()}, {"value", selected()}}).automatic_tags(),
+         "{code 3, value Text : '4142'H}"},
+        {waiting(selected()), once},
+        {waiting(selected().flags(ZEQ_TYPE_REFERS_TO_INPUT)), once},
+        {waiting(outer), twice},
+        {waiting(outer.flags(ZEQ_TYPE_REFERS_TO_INPUT)), twice},
+        {containing(text).named("Same"), "CONTAINING '4142'H"},
+        {containing(text, ZEQ_BER).named("Other"), "CONTAINING '4142'H"},
+        {containing(inside, ZEQ_BER).named("Other"), std::string("CONTAINING ") + once},
+        {text.named("Alone"), "'4142'H"}};
+    for (const auto& [type, value] : cases)
+        for (const uint32_t flags : {0u, IGNORE_PDU_TAG, DONT_FREE_ENCODED, DONT_DO_ENCODED}) {
+            SCOPED_TRACE(value + ", flags " + std::to_string(flags));
+            const Type holder = containing(type);
+            TestWorld& world = start({type, holder, inside, number, flag, text}, AUTOMATIC_ENCDEC | flags);
+            std::vector<uint8_t> octets = world.octets_of(world.encode(type, value));
+            DataBuffer input{octets.size(), octets.data()};
+            int pdunum = 1;
+            void *source = nullptr, *copy = nullptr;
+            ASSERT_EQ(zeqDecode(world, &pdunum, &input, &source), 0) << world.message();
+            ASSERT_EQ(zeqCpyValue(world, 1, source, &copy), 0);
+            void* const built = zeq__CC_copy_decoded(world, source, 1);
+            world.release(type, source);
+            EXPECT_NE(world.text_of(type, copy).rfind("'4142'H"), std::string::npos);
+            world.release(type, copy);
+            std::ranges::fill(octets, 0);
+            EXPECT_NE(world.text_of(holder, built).rfind("'4142'H"), std::string::npos);
+            world.release(holder, built);
         }
-    }
 }
 
 TEST_P(UnderEveryRule, ACountWithoutContentsIsNotEncoded) {

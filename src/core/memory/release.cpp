@@ -20,12 +20,13 @@ bool may_stay_in_input(const TypeRef& type) {
     return traits.storage == Storage::Pointer && traits.unit <= 1 && traits.family != Family::Arcs;
 }
 
-bool octets_in_input(const World& world, const TypeRef& type) {
+bool octets_in_input(const World& world, const TypeRef& type, Standing standing) {
     constexpr uint64_t kByTypeIndex = 0x2, kOwnObjects = 0x4;
     const ZeqGlobal& record = *world.record;
-    if (!may_stay_in_input(type) || world.call.inputIsTemporary || record.decodingFlags & COMPRESS ||
+    if (!may_stay_in_input(type) || standing.inContained || record.decodingFlags & COMPRESS ||
         (record.internalFlags & (kByTypeIndex | kOwnObjects)) == (kByTypeIndex | kOwnObjects))
         return false;
+    if (&type.record() == standing.pdu && record.decodingFlags & IGNORE_PDU_TAG) return false;
     switch (record.encodingRules) {
         case ZEQ_BER:
         case ZEQ_DER:
@@ -72,7 +73,7 @@ public:
 
     // The value of a PDU, its outermost block included.
     bool pdu(const TypeRef& type, uint8_t* block) {
-        outermost_ = world_.record->decodingFlags & IGNORE_PDU_TAG ? &type.record() : nullptr;
+        standing_.pdu = &type.record();
         return in_block(type, block);
     }
 
@@ -82,8 +83,7 @@ private:
     }
 
     void free_octets(const TypeRef& type, void* octets) const {
-        const bool alwaysCopied = contained_ || &type.record() == outermost_;
-        if (alwaysCopied || !octets_in_input(world_, type)) free_piece(octets);
+        if (!octets_in_input(world_, type, standing_)) free_piece(octets);
     }
 
     bool in_block(const TypeRef& type, uint8_t* block) {
@@ -231,7 +231,7 @@ private:
         if (!held(both.string().type.index(), both.string().place)) return false;
         if (!both.has_decoded()) return true;
         Release inner(*this);
-        inner.contained_ = true;
+        inner.standing_.inContained = true;
         if (both.rules() != kNone) inner.rules_ = static_cast<uint32_t>(both.rules());
         return inner.in_block(both.decoded_type(), *both.decoded_slot());
     }
@@ -241,8 +241,7 @@ private:
     ReleasePlan* const plans_;  // none: memory is short
     uint32_t rules_;            // of the encoding that the value came from
     bool keepsPieces_;
-    bool contained_ = false;                 // in another value's string, which doesn't outlive the decoding
-    const TypeRecord* outermost_ = nullptr;  // always copied when its tag is ignored
+    Standing standing_;
 };
 
 }  // namespace

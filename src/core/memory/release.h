@@ -1,4 +1,4 @@
-// Giving back decoded values.
+// Giving back decoded values, and the one answer to whose the octets of a string are.
 #pragma once
 
 #include "core/world.h"
@@ -8,8 +8,16 @@ namespace qorvun {
 // Whether the type asks for values that point into the input, and has a form that can.
 bool may_stay_in_input(const TypeRef& type);
 
-// Whether decoders under the rules in force leave the octets of such a value in the input and let the value
-// point there. They are the application's: a release leaves them alone, so a copy must point there, too.
-bool octets_in_input(const World& world, const TypeRef& type);
+// Where a value stands, as far as that bears on who owns its octets.
+struct Standing {
+    bool inContained = false;         // in another value's string, which doesn't outlive the decoding
+    const TypeRecord* pdu = nullptr;  // the outermost value, or that of the innermost open type around it
+};
+
+// Whether the octets of a string, an ANY or an open type are not the value's own, but lie in the encoding
+// that it came from: the application's input, or the encoding that an open type around it keeps. Decoders
+// leave them there, a copy points there too, and a release leaves them alone. Nothing of a running call
+// counts, since values are copied and released long after it, or in the middle of another one.
+bool octets_in_input(const World& world, const TypeRef& type, Standing standing);
 
 }  // namespace qorvun
