@@ -35,6 +35,7 @@ struct PrintCapture;  // present/print_to_buffer.cpp
 struct WorkChunk {
     WorkChunk* older;
     uint8_t* end;
+    FreeMemoryHook release;  // belongs to the hook that it came from, whichever is in force by now
 };
 
 struct WorkMark {
@@ -52,6 +53,7 @@ struct WorkMemory {
 struct LoosePiece {
     LoosePiece* older;
     LoosePiece* newer;
+    FreeMemoryHook release;
 };
 
 // What lives as long as the world keeps its control table. Small pieces are cut from the newest chunk.
@@ -120,6 +122,7 @@ struct CallMode {
     bool checking = false;       // the constraint checker runs inside a codec's call
     bool nestedCall = false;     // codes a part of the value of an outer call
     bool inApplication = false;  // a function of the application runs
+    bool avoidsPools = false;    // with its scratch: the application may end them while the call runs
     PositionSource positions = {};
     TypeNamer typeName = nullptr;            // none: as ASN.1 does
     ApplicationCall* application = nullptr;  // where that function jumps to when it gets no memory

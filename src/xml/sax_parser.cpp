@@ -349,6 +349,7 @@ int zeqSAXParse(ZeqGlobal* record, DataBuffer* input, void* userData, const SaxH
     int stop = 0;
     const int code = run_call(*world, {.operation = ZEQ_DECODING, .isService = true}, [&](World&) {
         world->mode.isDecoder = true;
+        world->mode.avoidsPools = true;
         world->mode.relaxed = record->decodingFlags & ZEQ_RELAXED;
         world->saxEnd = {};
         record->pduNumber = 0;

@@ -337,6 +337,31 @@ TEST(SaxHandlers, MayCodeValuesOnTheWorldOfTheParse) {
     }
 }
 
+// The reader takes memory all the way down, and needs it all the way up.
+TEST_F(Sax, HandlersMaySwitchCleanAndDeletePools) {
+    const std::string name(100, 'a');
+    const std::string document =
+        repeated(300, "<" + name + " xmlns:p='u'>") + repeated(300, "</" + name + ">");
+    const std::string expected = sax.parse(document);
+    for (const bool beginsInPool : {false, true}) {
+        MemoryHandle* pool = beginsInPool ? zeqCreateMemoryHandle(world, 100000) : nullptr;
+        unsigned count = 0;
+        sax.onEvent = [&](const std::string&) {
+            if (!pool) {
+                pool = zeqCreateMemoryHandle(world, 100000);
+            } else if (++count % 50) {
+                zeqCleanMemoryHandle(world, pool);
+                memset(zeqMalloc(world, 90000), 0xEE, 90000);
+            } else {
+                zeqDeleteMemoryHandle(world, std::exchange(pool, nullptr));
+            }
+            return 0;
+        };
+        EXPECT_EQ(sax.parse(document), expected);
+        zeqDeleteMemoryHandle(world, pool);
+    }
+}
+
 TEST_F(Sax, EntitiesExpandWithinBoundsOnly) {
     sax.handlers = {};
     std::string subset = "<!DOCTYPE a [<!ENTITY e0 '0123456789'>";

@@ -8,6 +8,12 @@
 
 namespace qorvun {
 
+void* ask_memory_hook(ZeqGlobal* record, GetMemoryHook hook, uint64_t size) {
+    // Hooks of older applications take two arguments; the third is the zero flag.
+    using Hook = void* (*)(ZeqGlobal*, uint64_t, int);
+    return hook ? reinterpret_cast<Hook>(reinterpret_cast<void*>(hook))(record, size, 0) : nullptr;
+}
+
 void restore_memory_hooks(World& world) {
     if (!world.activeMemoryHandle) return;
     world.activeMemoryHandle = nullptr;
@@ -51,11 +57,32 @@ void openWork(World& world) {
     work.end = work.own + sizeof work.own;
 }
 
+namespace {
+
+// Memory that begins with a header, which keeps the hook that will take it back.
+template <class Header>
+Header* take_with_header(World& world, size_t size, bool avoidsPools) {
+    ZeqGlobal* const record = world.record;
+    const bool passesPool = avoidsPools && world.activeMemoryHandle;
+    auto* const header = static_cast<Header*>(
+        ask_memory_hook(record, passesPool ? world.savedGetMemory : record->getMemory, size));
+    if (!header) fail(world, Row::OutOfMemory, size);
+    header->release = passesPool ? world.savedFreeMemory : record->freeMemory;
+    return header;
+}
+
+template <class Header>
+void release_with_header(World& world, Header* header) {
+    if (header->release) header->release(world.record, header);
+}
+
+}  // namespace
+
 void* take_work_chunk(World& world, size_t size) {
     constexpr size_t kChunk = 16 * 1024;
     if (size > SIZE_MAX / 2) fail(world, Row::BlockTooLarge, size);
     const size_t octets = std::max(kChunk, sizeof(WorkChunk) + align8(size));
-    auto* chunk = static_cast<WorkChunk*>(mallocCall(world, octets));
+    auto* chunk = take_with_header<WorkChunk>(world, octets, world.mode.avoidsPools);
     WorkMemory& work = world.work;
     chunk->older = work.mark.chunk;
     chunk->end = reinterpret_cast<uint8_t*>(chunk) + octets;
@@ -69,15 +96,16 @@ void release_work_chunks(World& world, const WorkChunk* kept) {
     while (work.mark.chunk != kept) {
         WorkChunk* chunk = work.mark.chunk;
         work.mark.chunk = chunk->older;
-        free_call(world, chunk);
+        release_with_header(world, chunk);
     }
     work.end = kept ? kept->end : work.own + sizeof work.own;
 }
 
-void* take_listed_piece(World& world, LoosePiece*& newest, size_t size) {
+void* take_listed_piece(World& world, LoosePiece*& newest, size_t size, bool avoidsPools) {
     if (size > SIZE_MAX / 2) fail(world, Row::BlockTooLarge, size);
-    auto* piece = static_cast<LoosePiece*>(mallocCall(world, sizeof(LoosePiece) + size));
-    *piece = {newest, nullptr};
+    auto* piece = take_with_header<LoosePiece>(world, sizeof(LoosePiece) + size, avoidsPools);
+    piece->older = newest;
+    piece->newer = nullptr;
     if (piece->older) piece->older->newer = piece;
     newest = piece;
     return piece + 1;
@@ -87,7 +115,7 @@ void release_listed_piece(World& world, LoosePiece*& newest, void* address) {
     LoosePiece* const piece = static_cast<LoosePiece*>(address) - 1;
     (piece->newer ? piece->newer->older : newest) = piece->older;
     if (piece->older) piece->older->newer = piece->newer;
-    free_call(world, piece);
+    release_with_header(world, piece);
 }
 
 // ---- decoder output

@@ -32,6 +32,9 @@ inline void free_call(World& world, void* address) {
     record->freeMemory == zeqUserFree ? record->freeFn(address) : zeqFree(record, address);
 }
 
+// NULL without a hook.
+void* ask_memory_hook(ZeqGlobal* record, GetMemoryHook hook, uint64_t size);
+
 // Ends the use of a memory pool: the hooks that it replaced are in force again.
 void restore_memory_hooks(World& world);
 
@@ -74,13 +77,14 @@ inline void release_work(World& world, const WorkMark& mark) {
     world.work.mark.next = mark.next;
 }
 
-// A piece that can leave its list alone. Not cleared.
-void* take_listed_piece(World& world, LoosePiece*& newest, size_t size);
+// A piece that can leave its list alone. Not cleared. One that avoids pools comes from the hooks that an
+// active pool has replaced.
+void* take_listed_piece(World& world, LoosePiece*& newest, size_t size, bool avoidsPools);
 void release_listed_piece(World& world, LoosePiece*& newest, void* piece);
 
 // Work memory that outlives marks: it is given back alone, or at the end of the call. Not cleared.
 inline void* take_loose_piece(World& world, size_t size) {
-    return take_listed_piece(world, world.loosePieces, size);
+    return take_listed_piece(world, world.loosePieces, size, world.mode.avoidsPools);
 }
 inline void release_loose_piece(World& world, void* piece) {
     release_listed_piece(world, world.loosePieces, piece);

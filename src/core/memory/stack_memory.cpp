@@ -18,8 +18,9 @@ namespace {
 }
 
 StackBlock* new_block(World& world, StackBlock* older, uint64_t size) {
-    auto* block =
-        static_cast<StackBlock*>(take_listed_piece(world, world.stackBlocks, sizeof(StackBlock) + size));
+    constexpr bool kAvoidsPools = true;  // the world and the stack name the block when a pool has long ended
+    auto* block = static_cast<StackBlock*>(
+        take_listed_piece(world, world.stackBlocks, sizeof(StackBlock) + size, kAvoidsPools));
     *block = {older, block->space() + size, block};
     return block;
 }

@@ -2,6 +2,7 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "core/memory/memory.h"
 #include "core/trap.h"
 
 namespace {
@@ -32,10 +33,7 @@ void zeqGetUserMallocFreeRealloc(ZeqGlobal* record, GetMemoryHook* allocate, Fre
 }
 
 void* zeqMalloc(ZeqGlobal* record, uint64_t size) {
-    // Hooks of older applications take two arguments; the third is the zero flag.
-    using Hook = void* (*)(ZeqGlobal*, uint64_t, int);
-    const auto hook = reinterpret_cast<Hook>(reinterpret_cast<void*>(record->getMemory));
-    return hook ? hook(record, size, 0) : nullptr;
+    return qorvun::ask_memory_hook(record, record->getMemory, size);
 }
 
 void zeqFree(ZeqGlobal* record, void* address) {

@@ -127,6 +127,42 @@ TEST(StackMemory, BlocksOutliveTheCallAndEndWithTheWorld) {
     EXPECT_EQ(CountingMemory::live(), live + 2);
 }
 
+// Blocks are taken before the pool, in its time and after the change. The counted memory objects to a wrong
+// release.
+TEST(StackMemory, BlocksGoBackToWhereTheyCameFromWhateverBecomesOfPoolsAndHooks) {
+    using Change = void (*)(ZeqGlobal*, MemoryHandle*&);
+    const Change changes[] = {
+        [](ZeqGlobal* world, MemoryHandle*& pool) { zeqCleanMemoryHandle(world, pool); },
+        [](ZeqGlobal* world, MemoryHandle*& pool) {
+            zeqDeleteMemoryHandle(world, std::exchange(pool, nullptr));
+        },
+        [](ZeqGlobal* world, MemoryHandle*&) { zeqSetActiveMemoryHandle(world, nullptr); },
+        [](ZeqGlobal* world, MemoryHandle*& pool) {
+            zeqDeleteMemoryHandle(world, std::exchange(pool, zeqCreateMemoryHandle(world, 100)));
+        },
+        [](ZeqGlobal* world, MemoryHandle*&) {
+            zeqSetActiveMemoryHandle(world, nullptr);
+            zeqSetUserMallocFreeRealloc(
+                world, [](ZeqGlobal*, uint64_t size) { return malloc(size); },
+                [](ZeqGlobal*, void* address) { free(address); }, nullptr);
+        }};
+    for (const Change change : changes)
+        for (const bool isGivenBack : {false, true}) {
+            TestWorld world({integer()});
+            alignas(8) uint8_t first[64];
+            StackMemory stack;
+            zeqInitStackMem(&stack, first, sizeof first);
+            zeqAddNewStackBlockN(world, &stack, 10);
+            MemoryHandle* pool = zeqCreateMemoryHandle(world, 20000);
+            zeqAddNewStackBlockN(world, &stack, 10);
+            change(world, pool);
+            zeqAddNewStackBlockN(world, &stack, 10);
+            if (isGivenBack) zeqFreeStack(world, &stack);
+            zeqterm(world);
+            zeqDeleteMemoryHandle(world, pool);
+        }
+}
+
 TEST(StackMemory, ConsolidatesAnObjectThatRunsThroughBlocks) {
     TestWorld world({integer()});
     alignas(8) char first[64];
