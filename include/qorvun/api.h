@@ -64,7 +64,8 @@ ZEQ_API int zeqEncode(ZeqGlobal *world, int pdunum, void *value, DataBuffer *out
  * used again. Otherwise it is a buffer of the size given to zeqSetDecodingLength, in which the whole value is
  * built and which must not go to zeqFreePDU; `*value` moves up to a multiple of 8. A value needs its input no
  * longer, unless a type in it has ZEQ_TYPE_REFERS_TO_INPUT. An absent component may point to its DEFAULT in
- * the control table: don't write there.
+ * the control table: don't write there. Under OER a string or array with a count that has memory of its own,
+ * as a PDU or behind a pointer, gets room for what it holds and not for its bound: add to a copy of it.
  *
  * ZEQ_END_OF_INPUT: the message is cut off, and may be good once the rest has come; a text that breaks off
  * may also be called malformed. After any failure nothing is allocated. */

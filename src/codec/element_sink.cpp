@@ -7,12 +7,17 @@ namespace {
 constexpr uint64_t kFirstRun = 256;        // octets of scratch that a growing array begins with
 constexpr uint64_t kLargestInWork = 2048;  // a longer run is a loose piece, which goes back when it is left
 
-// Whether that much memory is in proportion to the input that is to fill it.
-bool is_credible(uint64_t count, uint64_t stride, uint64_t octetsLeft) {
+// Whether that much memory is in proportion to the input that is to fill it. The lists inside of a list are
+// filled by the same octets, so they get the credit that it leaves.
+bool take_credit(uint64_t& credit, uint64_t count, uint64_t stride, uint64_t octetsLeft) {
     constexpr uint64_t kAlways = 4096, kForEachOctet = 64;
     uint64_t octets;
     if (__builtin_mul_overflow(count, stride, &octets)) return false;
-    return octets <= kAlways || octets / kForEachOctet <= octetsLeft;
+    if (octets <= kAlways) return true;
+    const uint64_t needed = octets / kForEachOctet, there = std::min(credit, octetsLeft);
+    if (needed > there) return false;
+    credit = there - needed;
+    return true;
 }
 
 }  // namespace
@@ -23,7 +28,8 @@ ElementSink::ElementSink(World& world, const ValueSlot& list, uint64_t count, ui
       element_(list.type.element()),
       storage_(list.type.traits().storage),
       announced_(count),
-      followsBefore_(world.call.follows) {
+      followsBefore_(world.call.follows),
+      creditBefore_(world.call.listCredit) {
     if (storage_ != Storage::Inline) value_ = new_value(world, list).place;
     if (storage_ != Storage::Inline && storage_ != Storage::Pointer) {
         nextLink_ = value_;
@@ -37,7 +43,7 @@ ElementSink::ElementSink(World& world, const ValueSlot& list, uint64_t count, ui
         first_ = value.data();
         capacity_ = size_limit(value, false);
         final_ = true;
-    } else if (count != kNone && is_credible(count, stride_, octetsLeft)) {
+    } else if (count != kNone && take_credit(world.call.listCredit, count, stride_, octetsLeft)) {
         settle(count);
     }
 }
@@ -104,6 +110,7 @@ void ElementSink::release_scratch() {
 
 void ElementSink::finish() {
     const TypeRecord& type = list_.type.record();
+    world_.call.listCredit = creditBefore_;
     if (stride_ && !final_) settle(size_);
     if (storage_ == Storage::Pointer) store(value_ + type.dataOffset, first_);
     if (stride_) zeq_set_uint(world_, value_, type.fieldWidth, size_);

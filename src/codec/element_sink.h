@@ -1,7 +1,8 @@
 // Decoded elements into the stored form of a SET OF or SEQUENCE OF.
 //
-// An array whose count is known and credible gets its memory at once. Any other one grows in scratch and
-// moves to its final place when it is complete, so memory is taken only for elements that have come.
+// An array whose count is known gets its memory at once, as far as the input that is left gives it credit;
+// all lists that are open share that. Any other one grows in scratch and moves to its final place when it is
+// complete, so memory is taken only for elements that have come.
 #pragma once
 
 #include "codec/value_slot.h"
@@ -65,6 +66,7 @@ private:
     uint8_t* nextLink_ = nullptr;  // of a linked list
     uint8_t* previous_ = nullptr;
     Follow* followsBefore_;
+    uint64_t creditBefore_;
 };
 
 }  // namespace qorvun

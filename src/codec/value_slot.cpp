@@ -9,7 +9,7 @@ ValueRef new_memory_for(World& world, const ValueSlot& slot, uint64_t size) {
 }
 
 uint64_t room_to_allocate(World& world, const TypeRecord& type, uint64_t units, uint64_t unit) {
-    const bool isExact = is_set(world, kExactSizes);
+    const bool isExact = world.mode.exactSizes || is_set(world, kExactSizes);
     if (bounded(type) && type.bound != kNone && !isExact) units = std::max(units, type.bound);
     if (unit && units > INT64_MAX / unit) fail(world, Row::BlockTooLarge, units);
     return unit ? units * unit : octet_count_of(units, 0);

@@ -42,7 +42,7 @@ inline ValueRef new_value(World& world, const ValueSlot& slot) {
 }
 
 // Octets for `units` of `unit` octets (0: bits) that lie inline in memory of their own. An application may
-// add to them up to the type's bound later on, unless it has asked for no more than what was read.
+// add to them up to the type's bound later on, unless it or the rule asks for no more than what was read.
 uint64_t room_to_allocate(World& world, const TypeRecord& type, uint64_t units, uint64_t unit);
 
 // Stores a count, length or selector; one that its field can't hold is reported.

@@ -120,6 +120,7 @@ struct CallMode {
     bool tracing = false;
     bool relaxed = false;
     bool checking = false;       // the constraint checker runs inside a codec's call
+    bool exactSizes = false;     // a decoded value gets no room beyond what it holds
     bool nestedCall = false;     // codes a part of the value of an outer call
     bool inApplication = false;  // a function of the application runs
     bool avoidsPools = false;    // with its scratch: the application may end them while the call runs
@@ -142,6 +143,7 @@ struct CallState {
     const ContextFrame* errorContext = nullptr;  // innermost
     uint32_t seqSetDepth = 0;
     Follow* follows = nullptr;          // addresses to correct when an array that is still growing moves
+    uint64_t listCredit = kNone;        // octets of input on which no open list has taken memory yet
     SpentPiece* spentPieces = nullptr;  // of the decoded value, to be released once that is complete
     XmlReader* exerReader = nullptr;    // innermost
 

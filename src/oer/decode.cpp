@@ -27,6 +27,7 @@ void walk(World& world, DecodeCall& call) {
     const TypeRef type = find_pdu(world, call.pdunum, true);
     if (!type) fail(world, Row::PduNumberOutOfRange, call.pdunum);
     call.note_pdu(world, call.pdunum);
+    world.mode.exactSizes = true;
 
     static constexpr uint8_t kNothing = 0;  // no position is NULL, not even in an empty input
     const uint8_t* const start = call.input.empty() ? &kNothing : call.input.data();

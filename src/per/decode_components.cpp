@@ -181,14 +181,17 @@ Bit Decoder::decode_later_alternative(const Plan& plan, const ValueRef& choice, 
 
 // ---- SET OF and SEQUENCE OF (X.691 20 and 22) -------------------------------------------------------------
 
-// It is decoded like any other, and then undone.
+// It is decoded like any other, and then undone. Its pieces are scratch: they take nothing of the caller's
+// buffer or limit.
 Bit Decoder::drop_element(const Plan& list, Bit at) {
     const Part& element = *list.sizes.element;
     {
-        const Restore dropping(dropping_), ownTrace(trace_.on), tracing(world_.mode.tracing);
-        dropping_ = true;
+        const Restore dropping(dropping_), ownTrace(trace_.on), tracing(world_.mode.tracing),
+            exact(world_.mode.exactSizes);
+        dropping_ = world_.mode.exactSizes = true;
         trace_.on = world_.mode.tracing = false;
         const Savepoint before(world_);
+        dopenOut(world_, nullptr, 0, 0);
         auto* const place = static_cast<uint8_t*>(allcWork(world_, list.type->count));
         at = decode_value(*element.plan, place, at);
         before.rollback();

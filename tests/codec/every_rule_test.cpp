@@ -1,8 +1,10 @@
 // What the shared code promises, as each rule's decoder and encoder must keep it.
 #include <gtest/gtest.h>
 
+#include "core/memory/memory.h"
 #include "qorvun/constraints.h"
 #include "qorvun/link.h"
+#include "qorvun/present.h"
 #include "qorvun/values.h"
 #include "support/codec_trials.h"
 #include "support/json_codec.h"
@@ -388,6 +390,60 @@ TEST_P(UnderEveryRule, ARealTextEndsWithItsPlace) {
     EXPECT_EQ(encode(rec, made), 0) << world.message();
 }
 
+// The sanitizers object to a look behind the last unit.
+TEST_P(UnderEveryRule, AValueFromOerHasNoRoomToSpareAndNeedsNone) {
+    const Type named = bits({{"a", 0}, {"z", 90}});
+    const struct {
+        Type type;
+        const char* value;
+        uint64_t octets;
+    } cases[] = {
+        {octets(), "''H", 0},
+        {octets(), "'414243'H", 3},
+        {ia5(), "\"\"", 0},
+        {ia5(), "\"abc\"", 3},
+        {numeric(), "\"123456789\"", 9},
+        {utf8(), "\"\xC3\xA9\"", 2},
+        {generalized_time(), "\"20240131120015Z\"", 15},
+        {bits(), "'101'B", 1},
+        {named, "'1'B", 1},
+        {sequence_of(boolean()), "{}", 0},
+        {set_of(integer()), "{1, 2}", 8},
+        {oid().width(4), "{1 2 3}", 12},
+    };
+    for (const auto& c : cases) {
+        const bool isTime = c.octets == 15;
+        const Type form = c.type.stored(Store::Inline);
+        const Type type = isTime ? form.capacity(100) : form.size(0, 100);
+        const Type rec = sequence("Rec", {{"v", type.pointer()}});
+        for (const auto& [pdu, text] :
+             {std::pair<Type, std::string>(type, c.value), {rec, "{v " + std::string(c.value) + "}"}}) {
+            SCOPED_TRACE(text);
+            TestWorld& world = start({type, rec});
+            link_oer(world);
+            const std::string expected = world.encode(pdu, text);
+            world.use(ZEQ_OER);
+            std::vector<uint8_t> octets = hex(world.encode(pdu, text));
+            DataBuffer input{octets.size(), octets.data()}, notation{};
+            int pdunum = world.pdu(pdu);
+            void *value = nullptr, *copy = nullptr;
+            ASSERT_EQ(zeqDecode(world, &pdunum, &input, &value), 0) << world.message();
+            EXPECT_EQ(zeqGetDecodingLength(world),
+                      align8(world.type(type)->dataOffset + c.octets) + (pdunum - 1) * sizeof(void*));
+
+            world.use(GetParam().number);
+            EXPECT_EQ(encode(pdu, value) ? world.message() : encoding_, expected);
+            EXPECT_EQ(zeqCheckConstraints(world, pdunum, value), 0);
+            EXPECT_EQ(zeqPrintPDUToBuffer(world, pdunum, value, &notation), 0);
+            zeqFreeBuf(world, notation.value);
+            ASSERT_EQ(zeqCpyValue(world, pdunum, value, &copy), 0);
+            EXPECT_EQ(zeqCmpValue(world, pdunum, value, copy), 0);
+            world.release(pdu, copy);
+            world.release(pdu, value);
+        }
+    }
+}
+
 INSTANTIATE_TEST_SUITE_P(, UnderEveryRule, testing::ValuesIn(kRules), testing::PrintToStringParamName());
 
 // OER has no lengths to skip by, so it follows the type through an element that finds no room.
@@ -424,6 +480,60 @@ TEST(InputlessUnits, AddUpOverListsAndContainedValues) {
     EXPECT_EQ(row_of(lists, "01 02", " 03 09 00 00", 2), "D0063S");
     EXPECT_EQ(row_of(strings, "01 02", " 04 03 09 00 00", 2), "D0063S");
     EXPECT_NE(row_of(nulls, "03 09 00 00", "", 0), "D0063S");  // each call counts anew
+}
+
+// Every level announces as many elements as there are octets behind the innermost one, and none comes.
+TEST(OpenLists, ShareOneCredit) {
+    constexpr size_t kCount = 0x3000;
+    for (const uint32_t rules : {ZEQ_OER, ZEQ_PER_ALIGNED, ZEQ_PER_UNALIGNED})
+        for (const auto& [element, hasLength] : {std::pair(ref("Tree"), false),
+                                                 {open_type().holding(ref("Tree")), true},
+                                                 {containing(ref("Tree")), true},
+                                                 {containing(ref("Tree"), rules), true}}) {
+            std::vector<uint8_t> octets(kCount, 0xFF);
+            const auto put_in_front = [&](uint8_t oerForm, size_t number) {
+                octets.insert(octets.begin(), {uint8_t(number >> 8), uint8_t(number)});
+                if (rules == ZEQ_OER)
+                    octets.insert(octets.begin(), oerForm);
+                else
+                    octets[0] |= 0x80;
+            };
+            for (int level = 0; level < 30; ++level) {
+                if (hasLength) put_in_front(0x82, octets.size());
+                put_in_front(0x02, kCount);
+            }
+            const Type tree = sequence_of(element).named("Tree");
+            TestWorld world({tree}, {.links = {link_per, link_oer}});
+            world.use(rules);
+            zeqSetFlags(world, AUTOMATIC_ENCDEC);
+            CountingMemory::take_peak();
+            const std::string message = world.decode(tree, to_hex(octets));
+            EXPECT_NE(world.code(), 0);
+            EXPECT_GT(message.size(), 30 * strlen("of element #1")) << message;  // it came to the innermost
+            EXPECT_LT(CountingMemory::take_peak(), 80 * octets.size()) << rules << ", " << element.form();
+        }
+}
+
+// The outer list leaves credit for one inner list at a time, or for none: then those grow.
+TEST(OpenLists, GiveTheirCreditBackAndDoWithoutIt) {
+    std::vector<uint64_t> allocations;
+    for (const uint64_t padding : {36'500u, 37'100u}) {
+        const Type inner =
+            sequence_of(sequence("Flag", {{"b", boolean()}, {"o", octets(Store::Fixed).size(14), optional}}));
+        const Type rows = sequence_of(
+            sequence("Row", {{"list", inner}, {"o", octets(Store::Fixed).size(padding), optional}}));
+        TestWorld world({rows}, {.links = {link_oer}});
+        world.use(ZEQ_OER);
+        std::string row = "{list {{b TRUE}", value;
+        for (int i = 1; i < 290; ++i) row += ", {b TRUE}";
+        for (int i = 0; i < 10; ++i) value += (i ? ", " : "{") + row + "}}";
+        const std::string encoding = world.encode(rows, value += "}");
+        const uint64_t before = CountingMemory::allocations();
+        EXPECT_EQ(world.decode(rows, encoding), value);
+        allocations.push_back(CountingMemory::allocations() - before);
+    }
+    EXPECT_LT(allocations[0], 20u);
+    EXPECT_GT(allocations[1], 20u);
 }
 
 }  // namespace

@@ -186,6 +186,29 @@ TEST(Lists, OfNothingAreCapped) {
     }
 }
 
+TEST(Lists, NeedNoRoomForTheElementsThatTheyDrop) {
+    const Type strings = sequence_of(octets(Store::Inline).size(0, 60'000).pointer());
+    const Type firstOnly = sequence_of(strings).named(std::string("\x01\x01") + "FirstOnly");
+    PerWorld world(firstOnly, true);
+    static UserFunctionTable numbers[] = {nullptr, reinterpret_cast<UserFunctionTable>(1)};
+    zeqInitUserFunctions(world, numbers);
+    std::vector<uint8_t> octets = hex("03 00 7F" + repeated(" 00 01 AB", 127) + " 01 00 00");
+
+    alignas(8) uint8_t buffer[32];
+    for (void* value : {static_cast<void*>(buffer), static_cast<void*>(nullptr)}) {
+        if (!value) world->decodingFlags |= RESTRAIN;
+        DataBuffer input{octets.size(), octets.data()};
+        int pdunum = world.pdu(firstOnly);
+        zeqSetDecodingLength(world, sizeof buffer);
+        CountingMemory::take_peak();
+        ASSERT_EQ(zeqDecode(world, &pdunum, &input, &value), 0) << world.message();
+        EXPECT_LT(CountingMemory::take_peak(), 100'000u);
+        EXPECT_EQ(world.text_of(firstOnly, value), "{{}}");
+        EXPECT_EQ(zeqGetDecodingLength(world), sizeof buffer);
+        if (value != buffer) world.release(firstOnly, value);
+    }
+}
+
 TEST(Lists, NestOnlySoDeep) {
     const Type node = sequence("Node", {{"next", ref("Node").pointer(), optional}});
     expect_decodings({{node, repeated("FF", 1000), "D0185E"}});
