@@ -66,13 +66,6 @@ constexpr uint32_t kFlags[] = {
 // Like decoders, encoders take the keys of later versions of an object set.
 constexpr uint32_t kUsualFlags = ZEQ_AUTO_ENCODE_WITHOUT_CHECKING_CONSTRAINT;
 
-uint32_t flags_of(const Header& header) {
-    uint32_t flags = kUsualFlags;
-    for (size_t i = 0; i < std::size(kFlags); ++i)
-        if (header.flags >> i & 1) flags |= kFlags[i];
-    return flags;
-}
-
 // Worlds with the types of all samples. They live as long as the program.
 TestWorld& world_for(bool relaySafe) {
     const auto start = [](bool keepsExtensions) {
@@ -120,7 +113,7 @@ public:
         : relaysExtensions_(header.relaySafe & 1),
           world_(world_for(relaysExtensions_)),
           rule_(kRules[header.rule % std::size(kRules)]),
-          flags_(flags_of(header)),
+          flags_(kUsualFlags | flags_of(header.flags, kFlags)),
           room_(static_cast<Room>(header.room % kRooms)),
           roomSize_(room_ == kUnlimited ? 0 : size_t{header.roomSize} * 16),
           pdu_(header.pdu % (world_.table()->pduCount + 1)) {}
@@ -194,8 +187,7 @@ private:
     }
 
     int decode(std::span<const uint8_t> encoding, void*& value) {
-        DataBuffer input{encoding.size(), const_cast<uint8_t*>(encoding.data())};
-        return zeqDecode(world_, &pdu_, &input, &value);
+        return decode_watched(world_, pdu_, {encoding.size(), const_cast<uint8_t*>(encoding.data())}, value);
     }
 
     // Nothing for a value that only decoders accept.
@@ -287,6 +279,7 @@ void write_seeds(const std::filesystem::path& folder) {
         for (const Sample& sample : samples()) {
             TestWorld& world = world_for(sample.relaySafe);
             world.use(kRules[rule].rules);
+            zeqSetFlags(world, sample.isNested ? kUsualFlags | AUTOMATIC_ENCDEC : kUsualFlags);
             const std::string encoding = world.encode(sample.type, sample.value);
             // Most samples are BER's: other rules lack some forms, and relay in their own way.
             const bool isBers = world.core().is_ber() && !sample.holdsXml;
@@ -297,15 +290,20 @@ void write_seeds(const std::filesystem::path& folder) {
                 (world.decode(sample.type, encoding), world.code()) &&
                 world.core().lastErrorRow != Row::CannotHappen)
                 throw std::invalid_argument(sample.value + ": " + world.message());
-            const Header header{.rule = rule,
-                                .relaySafe = sample.relaySafe,
-                                .pdu = static_cast<uint16_t>(world.pdu(sample.type)),
-                                .flags = number,
-                                .room = kUnlimited,
-                                .roomSize = 0};
-            std::ofstream file(folder / std::to_string(number++), std::ios::binary);
-            file.write(reinterpret_cast<const char*>(&header), sizeof header);
-            for (const uint8_t octet : world.octets_of(encoding)) file.put(static_cast<char>(octet));
+            const auto write = [&](unsigned flags) {
+                const Header header{.rule = rule,
+                                    .relaySafe = sample.relaySafe,
+                                    .pdu = static_cast<uint16_t>(world.pdu(sample.type)),
+                                    .flags = static_cast<uint16_t>(flags),
+                                    .room = kUnlimited,
+                                    .roomSize = 0};
+                std::ofstream file(folder / std::to_string(number++), std::ios::binary);
+                file.write(reinterpret_cast<const char*>(&header), sizeof header);
+                for (const uint8_t octet : world.octets_of(encoding)) file.put(static_cast<char>(octet));
+            };
+            write(number);
+            if (sample.isNested)
+                for (const uint32_t flags : kNestedFlags) write(bits_of(flags, kFlags));
         }
     }
 }

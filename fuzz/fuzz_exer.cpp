@@ -5,6 +5,7 @@
 #include <fstream>
 
 #include "qorvun.h"
+#include "samples.h"
 #include "support/test_world.h"
 #include "target.h"
 
@@ -13,13 +14,12 @@ namespace {
 
 using namespace test;
 
-struct Sample {
-    Type type;
-    std::string value;
-    bool keepsXml = false;  // which may be anything that has the right number of end tags
-};
+// XML that a value holds may be anything that has the right number of end tags.
+Sample holding_xml(Type type, std::string value) {
+    return {.type = std::move(type), .value = std::move(value), .holdsXml = true};
+}
 
-std::vector<Sample> make_samples() {
+std::vector<Sample> instructed_types() {
     const Type texts = sequence_of(utf8());
     const Type number = integer().named("N").in_namespace("urn:n", "n");
     const Type colour = enumerated({{"red", 0}, {"green", 1}});
@@ -79,27 +79,32 @@ std::vector<Sample> make_samples() {
                    {"w", universal().base64()},
                    {"c", sequence_of(colour.use_number())}}),
          R"({h -128, o {1 2 840}, t "20200101103015Z", d "1.5", f '1'B, x '0102'H, s "a b", w "w", c {red, green}})"},
-        {sequence("Wild", {{"any", texts.any_attributes()},
-                           {"e", sequence_of(utf8().any_element({{""}, true})).untagged()},
-                           {"v", utf8().any_element().exer_flags(0, ZEQ_EXER_VERBATIM), optional}}),
-         R"({any {"urn:a k='1'"}, e {"<p:e xmlns:p='urn:p'>t<f/></p:e>"}, v "<v k='&amp;'/>"})", true},
-        {sequence("Open", {{"v", open},
-                           {"code", integer()},
-                           {"w", open.base64()},
-                           {"c", containing(number)},
-                           {"b", containing(number, ZEQ_BER)},
-                           {"e", containing(number, ZEQ_EXER)},
-                           {"f", fixed_open_type(number)}}),
-         "{v N : 1, code 1, w N : 2, c CONTAINING 3, b CONTAINING 4, e CONTAINING 5, f N : 6}", true},
-        {sequence("Growing", {{"a", integer()},
-                              {"l", sequence_of(choice("", {{"n", null()}}).extensible())},
-                              {"b", integer(), addition, optional}}),
-         "{a 1, l {n : NULL}, b 2}", true},
+        holding_xml(
+            sequence("Wild", {{"any", texts.any_attributes()},
+                              {"e", sequence_of(utf8().any_element({{""}, true})).untagged()},
+                              {"v", utf8().any_element().exer_flags(0, ZEQ_EXER_VERBATIM), optional}}),
+            R"({any {"urn:a k='1'"}, e {"<p:e xmlns:p='urn:p'>t<f/></p:e>"}, v "<v k='&amp;'/>"})"),
+        holding_xml(sequence("Open", {{"v", open},
+                                      {"code", integer()},
+                                      {"w", open.base64()},
+                                      {"c", containing(number)},
+                                      {"b", containing(number, ZEQ_BER)},
+                                      {"e", containing(number, ZEQ_EXER)},
+                                      {"f", fixed_open_type(number)}}),
+                    "{v N : 1, code 1, w N : 2, c CONTAINING 3, b CONTAINING 4, e CONTAINING 5, f N : 6}"),
+        holding_xml(sequence("Growing", {{"a", integer()},
+                                         {"l", sequence_of(choice("", {{"n", null()}}).extensible())},
+                                         {"b", integer(), addition, optional}}),
+                    "{a 1, l {n : NULL}, b 2}"),
     };
 }
 
-const std::vector<Sample>& samples() {
-    static const std::vector<Sample> all = make_samples();
+const std::vector<Sample>& exer_samples() {
+    static const std::vector<Sample> all = [] {
+        std::vector<Sample> list = instructed_types();
+        for (const Sample& sample : nested_types()) list.push_back(sample);
+        return list;
+    }();
     return all;
 }
 
@@ -107,11 +112,12 @@ const std::vector<Sample>& samples() {
 TestWorld& world_for(Lookups lookups) {
     const auto start = [](Lookups its) {
         std::vector<Type> types;
-        for (const Sample& sample : samples()) types.push_back(sample.type);
+        for (const Sample& sample : exer_samples()) types.push_back(sample.type);
         auto* const world = new TestWorld(
             types, {.links = {Exer{.lookups = its}, zeqLinkBer, zeqLinkCmpValue, zeqLinkConstraint},
                     .relaySafe = true});
         world->use(ZEQ_EXER);
+        zeqSetUserVprint(*world, nullptr, print_nowhere);
         return world;
     };
     static TestWorld* const worlds[] = {start(Lookups::Sorted), start(Lookups::Hashed), start(Lookups::None)};
@@ -124,7 +130,8 @@ struct Header {
 };
 
 constexpr uint32_t kFlags[] = {AUTOMATIC_ENCDEC, COMPACT_XER_ENCODING, ZEQ_SKIP_UNKNOWN_XML,
-                               NOCONSTRAIN,      DONT_FREE_ENCODED,    OLD_STRICT_ENCODING_DECODING_RULES};
+                               NOCONSTRAIN,      DONT_FREE_ENCODED,    OLD_STRICT_ENCODING_DECODING_RULES,
+                               DEBUGPDU};
 
 [[noreturn]] void fail(const std::string& fault) {
     fprintf(stderr, "%s\n", fault.c_str());
@@ -133,7 +140,7 @@ constexpr uint32_t kFlags[] = {AUTOMATIC_ENCDEC, COMPACT_XER_ENCODING, ZEQ_SKIP_
 
 void* decode(TestWorld& world, int pdunum, DataBuffer input) {
     void* value = nullptr;
-    if (zeqDecode(world, &pdunum, &input, &value) == 0 && !world.message().empty())
+    if (decode_watched(world, pdunum, input, value) == 0 && !world.message().empty())
         fail("A message is left: " + world.message());
     return value;
 }
@@ -143,7 +150,7 @@ void send_back(TestWorld& world, const Sample& sample, void* value) {
     DataBuffer document{};
     if (zeqEncode(world, pdunum, value, &document)) return;
     void* const again = decode(world, pdunum, document);
-    if (!again && !sample.keepsXml)
+    if (!again && !sample.holdsXml)
         fail(world.message() + "\nin its own " +
              std::string(static_cast<char*>(document.value), document.length));
     if (again) world.release(sample.type, again);
@@ -151,14 +158,11 @@ void send_back(TestWorld& world, const Sample& sample, void* value) {
 }
 
 void run(const Header& header, DataBuffer document) {
-    const Sample& sample = samples()[header.sample % samples().size()];
-    uint32_t flags = 0;
-    for (size_t i = 0; i < std::size(kFlags); ++i)
-        if (header.flags >> i & 1) flags |= kFlags[i];
+    const Sample& sample = exer_samples()[header.sample % exer_samples().size()];
     std::string first;
     for (const Lookups lookups : kAllLookups) {
         TestWorld& world = world_for(lookups);
-        zeqSetFlags(world, flags);
+        zeqSetFlags(world, flags_of(header.flags, kFlags));
         void* const value = decode(world, world.pdu(sample.type), document);
         const std::string text = value ? world.text_of(sample.type, value) : "none";
         if (lookups == kAllLookups[0]) first = text;
@@ -178,15 +182,22 @@ void try_input(Input input) {
 
 void write_seeds(const std::filesystem::path& folder) {
     TestWorld& world = world_for(Lookups::Sorted);
-    for (size_t i = 0; i < 2 * samples().size(); ++i) {
-        const Sample& sample = samples()[i / 2];
+    unsigned number = 0;
+    for (size_t i = 0; i < 2 * exer_samples().size(); ++i) {
+        const Sample& sample = exer_samples()[i / 2];
         zeqSetFlags(world, AUTOMATIC_ENCDEC | _XML_DECLARATION | (i % 2 ? COMPACT_XER_ENCODING : 0));
         const std::string document = world.encode(sample.type, sample.value);
         if (!world.code()) world.decode(sample.type, document);
         if (world.code()) fail(sample.value + ": " + world.message());
-        std::ofstream(folder / std::to_string(i), std::ios::binary)
-            << static_cast<char>(i / 2) << static_cast<char>(i % 2 ? 3 : 5)
-            << (i % 2 ? "" : "<!DOCTYPE d [<!ENTITY e '<a/>1'>]><!--&e;<![CDATA[&#49;]]>-->") << document;
+        const auto write = [&](uint32_t flags) {
+            const Header header{static_cast<uint8_t>(i / 2), static_cast<uint8_t>(bits_of(flags, kFlags))};
+            std::ofstream file(folder / std::to_string(number++), std::ios::binary);
+            file.write(reinterpret_cast<const char*>(&header), sizeof header)
+                << (i % 2 ? "" : "<!DOCTYPE d [<!ENTITY e '<a/>1'>]><!--&e;<![CDATA[&#49;]]>-->") << document;
+        };
+        write(AUTOMATIC_ENCDEC | (i % 2 ? COMPACT_XER_ENCODING : ZEQ_SKIP_UNKNOWN_XML));
+        if (sample.isNested && i % 2)
+            for (const uint32_t flags : kNestedFlags) write(flags);
     }
 }
 

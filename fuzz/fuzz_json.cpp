@@ -22,7 +22,8 @@ struct Header {
     uint8_t flags;    // a bit for each of kFlags
 };
 
-constexpr uint32_t kFlags[] = {AUTOMATIC_ENCDEC, NOCONSTRAIN, DEBUGPDU, OLD_STRICT_ENCODING_DECODING_RULES};
+constexpr uint32_t kFlags[] = {AUTOMATIC_ENCDEC, NOCONSTRAIN, DEBUGPDU, OLD_STRICT_ENCODING_DECODING_RULES,
+                               DONT_FREE_ENCODED};
 
 Type objects(int count) {
     std::vector<Member> alternatives = {
@@ -87,10 +88,7 @@ TestWorld* start_world(unsigned number) {
 TestWorld& world_for(const Header& header) {
     static TestWorld* const worlds[] = {start_world(0), start_world(1), start_world(2), start_world(3)};
     TestWorld& world = *worlds[header.world % std::size(worlds)];
-    uint32_t flags = 0;
-    for (size_t i = 0; i < std::size(kFlags); ++i)
-        if (header.flags >> i & 1) flags |= kFlags[i];
-    zeqSetFlags(world, flags);
+    zeqSetFlags(world, flags_of(header.flags, kFlags));
     zeqSetJsonFlags(world, header.options);
     return world;
 }
@@ -105,7 +103,7 @@ std::optional<std::string> written_again(TestWorld& world, int pdu, std::string_
     const std::vector<char> exact(text.begin(), text.end());
     DataBuffer input{exact.size(), const_cast<char*>(exact.data())}, output{};
     void* value = nullptr;
-    if (zeqDecode(world, &pdu, &input, &value)) {
+    if (decode_watched(world, pdu, input, value)) {
         if (isOwn && !outgrew_json(world.message())) fail(world, "Refuses its own text", std::string(text));
         return {};
     }
@@ -146,11 +144,13 @@ void write_seeds(const std::filesystem::path& folder) {
     for (uint16_t index = 0; index < json_samples().size(); ++index)
         for (uint8_t variant = 0; variant < 4; ++variant, ++number) {
             const Sample& sample = json_samples()[index];
+            const unsigned flags = sample.isNested ? bits_of(kNestedFlags[variant], kFlags) : number / 5;
             const Header header{index, variant, static_cast<uint8_t>(number / 3),
-                                static_cast<uint8_t>(number / 5)};
+                                static_cast<uint8_t>(flags)};
             const bool hasParts = !sample.type.spec().components.empty() || !sample.type.spec().inner.empty();
-            if (sample.relaySafe || (!hasParts && variant != index % 4)) continue;
+            if (sample.relaySafe || (!hasParts && !sample.isNested && variant != index % 4)) continue;
             TestWorld& world = world_for(header);
+            if (sample.isNested) zeqSetFlags(world, AUTOMATIC_ENCDEC);
             const std::string text = world.encode(sample.type, sample.value);
             std::ofstream file(folder / std::to_string(number), std::ios::binary);
             file.write(reinterpret_cast<const char*>(&header), sizeof header);

@@ -218,6 +218,7 @@ void try_input(Input input) {
     const auto header = take_header<Header>(input);
     if (!header) return;
     const std::string_view document(reinterpret_cast<const char*>(input.data()), input.size());
+    const MemoryWatch watch(the_world(), document);
     compare_parses(*header, document);
     run_call(the_world().core(), {.operation = ZEQ_DECODING}, [&](World& world) {
         Walk(world, document, header->choices).run();

@@ -258,10 +258,9 @@ std::vector<Sample> all_samples() {
         all.push_back(side_by_side(sample));
         for (const Type& form : every_form(sample.type)) all.push_back({form, sample.value});
     }
-    for (const auto& structures :
-         {records(), types_that_contain_themselves(), extensible_types(), holders(), constrained_types()})
+    for (const auto& structures : {records(), types_that_contain_themselves(), extensible_types(), holders(),
+                                   constrained_types(), packed_types(), nested_types()})
         all.insert(all.end(), structures.begin(), structures.end());
-    for (const Sample& sample : packed_types()) all.push_back(sample);
     return all;
 }
 

@@ -1,5 +1,6 @@
 // What the fuzz targets have in common. An input is a header, which makes the target's choices, and the
-// octets to be read. Whatever happens to it, nothing stays allocated.
+// octets to be read. Whatever happens to it, nothing stays allocated, and no decoding takes memory out of
+// proportion to it.
 #pragma once
 
 #include <cstdarg>
@@ -28,6 +29,26 @@ std::optional<Header> take_header(Input& input) {
     input = input.subspan(sizeof header);
     return header;
 }
+
+// A header has a bit for each of the flags that its target knows.
+uint32_t flags_of(unsigned bits, std::span<const uint32_t> known);
+unsigned bits_of(uint32_t flags, std::span<const uint32_t> known);
+
+// Lives while an input is decoded or parsed. It ends the program when the counted memory has passed a fixed
+// allowance plus a multiple of the input meanwhile.
+class MemoryWatch {
+public:
+    MemoryWatch(ZeqGlobal* world, std::string_view input);
+    ~MemoryWatch();
+
+private:
+    ZeqGlobal* world_;
+    std::string_view input_;
+    uint64_t before_;
+};
+
+// zeqDecode under such a watch.
+int decode_watched(ZeqGlobal* world, int& pdunum, DataBuffer input, void*& value);
 
 // A decimal REAL of nearly the length that the JSON decoder takes may be longer once it has its exponent.
 inline bool outgrew_json(std::string_view message) {
