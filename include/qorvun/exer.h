@@ -23,8 +23,35 @@ extern "C" {
 #define ZEQ_DECLARE_ALL_NAMESPACES 0x80000000u
 
 /* A decoding flag: elements and attributes that the type doesn't know are passed over, whether it is
- * extensible or not. They are not relayed. */
+ * extensible or not. They are not relayed. An element that is passed over ends no UNTAGGED list or group:
+ * what follows it is read as if it were not there. */
 #define ZEQ_SKIP_UNKNOWN_XML 0x10000u
+
+/* ---- names that come from a value ----------------------------------------------------------
+ *
+ * ANY-ATTRIBUTES, ANY-ELEMENT and relayed extensions bring their own names into a document, and these may be
+ * a stranger's. The encoder reads such a name as a decoder will, under the declarations in the text and those
+ * that it has written around it, and refuses what would come back as something else.
+ *
+ * An item of ANY-ATTRIBUTES is `name="value"`, with a URI and white space in front if it has a namespace. It
+ * gives 0247S when it is an attribute component that is absent (0218S when that is present), xsi:nil under
+ * USE-NIL, or xsi:type where USE-TYPE or USE-UNION would obey it. Elsewhere these two are written.
+ *
+ * An ANY-ELEMENT gives 0256S when its wildcard doesn't allow its namespace, or when a component that may
+ * stand in its place has its name. Without a prefix it is in the document's default namespace; if the
+ * wildcard doesn't allow that one, it is written with xmlns="".
+ *
+ * A relayed element, attribute or alternative gives 0037E when a decoder would give it to a known component
+ * or alternative, be that a wildcard, or obey it as above. Under USE-TYPE it is the whole element, whose
+ * xsi:type names no alternative of a CHOICE with ZEQ_EXER_UNKNOWN_TYPE_SELECTS_NONE.
+ *
+ * The encoding in an UNTAGGED or deferred open type gives 0037E when its element has the name of another
+ * component that may stand in its place. qorvun/xml.h tells what else is asked of stored texts.
+ *
+ * The place counts: a decoder relays an element with a known name that comes out of order, which includes all
+ * behind an unknown element, and the encoder sends it on. A receiver that goes by names alone, or decodes
+ * with ZEQ_SKIP_UNKNOWN_XML, may take it for the component. An application that writes for such a receiver
+ * drops the relayed extensions of a stranger's value. */
 
 /* ---- from a namespace and a local name to an index ---------------------------------------- */
 

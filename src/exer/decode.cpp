@@ -13,19 +13,8 @@ namespace qorvun {
 
 namespace {
 
-// Documents may have its attributes, whether the specification mentions it or not.
-const char* schema_instance_uri(const ExerDescription& description) {
-    const char* const listed = description.uri(description.root().xsiNamespaceIndex);
-    return listed ? listed : "http://www.w3.org/2001/XMLSchema-instance";
-}
-
-const char* find_known_uri(const void* owner, std::string_view uri) {
-    const auto& decoder = *static_cast<const ExerDecoder*>(owner);
-    if (compare_listed_name(decoder.xsiNamespace, uri) == 0) return decoder.xsiNamespace;
-    const std::span<const ExerNamespace> rows = decoder.plans.description().namespaces();
-    for (size_t row = rows.size(); row-- > 0;)
-        if (compare_listed_name(rows[row].uri, uri) == 0) return rows[row].uri;
-    return nullptr;
+const char* find_known_uri(const void* description, std::string_view uri) {
+    return static_cast<const ExerDescription*>(description)->known_uri(uri);
 }
 
 TextPosition first_position(const World& world) {
@@ -53,9 +42,9 @@ bool sees_to_empty_value(const TypeRef& type) {
 ExerDecoder::ExerDecoder(World& itsWorld, DecodeCall& call)
     : world(itsWorld),
       plans(world),
-      xsiNamespace(schema_instance_uri(plans.description())),
+      xsiNamespace(plans.description().schema_instance_uri()),
       reader(world, as_text(call.input),
-             {.knownUris = {find_known_uri, this},
+             {.knownUris = {find_known_uri, &plans.description()},
               .xsiNamespace = xsiNamespace,
               .first = first_position(world)}),
       scratch(world),

@@ -8,11 +8,6 @@ namespace qorvun {
 
 namespace {
 
-const QNameIndex* name_index(const ExerTypeInfo& info) {
-    const auto* const choice = details_of<ExerChoiceInfo>(info);
-    return choice ? choice->nameIndex : nullptr;
-}
-
 class AlternativeReader {
 public:
     explicit AlternativeReader(ExdFrame& frame)
@@ -100,11 +95,7 @@ private:
     }
 
     Candidates search(unsigned from) {
-        const ExdQName& name = reader_.tag().qname;
-        if (const QNameIndex* const index = name_index(info_)) return {zeqFindFieldIndex(*index, name)};
-        const auto* const choice = details_of<ExerChoiceInfo>(info_);
-        return decoder_.plans.zeqGetFieldIndex(
-            type_, info_, name, {.from = from, .wantsSecond = choice && choice->flags & ZEQ_EXER_AMBIGUOUS});
+        return decoder_.plans.find_alternative(type_, info_, reader_.tag().qname, from);
     }
 
     void read_empty_alternative() {
@@ -175,7 +166,7 @@ private:
             if (attribute.isConsumed || qname.namespaceUri != decoder_.xsiNamespace || qname.local != "type")
                 continue;
             const ExdQName name = read_type_name(attribute);
-            const unsigned i = find_type(name);
+            const unsigned i = decoder_.plans.find_type(type_, info_, name);
             if (i == kNotListed && has(info_, ZEQ_EXER_USE_UNION)) {
                 if (frame_.stand.typeAttributeIsKnown) return kNotListed;
                 reader_.zeqEXDenError(Row::XmlUnexpectedTypeValue, name.name);
@@ -198,23 +189,6 @@ private:
         if (reader_.skip_white_space() != XmlItem::End) fail(world_, Row::XmlBadAttributeCharacter);
         reader_.zeqEXDRestoreInput(item);
         return name;
-    }
-
-    unsigned find_type(const ExdQName& name) {
-        const auto find_in = [&](const TypeRef& type, const ExerTypeInfo& info) {
-            const QNameIndex* const index = name_index(info);
-            return index ? zeqFindFieldIndex(*index, name)
-                         : decoder_.plans.zeqGetFieldIndex(type, info, name).first;
-        };
-        if (const unsigned i = find_in(type_, info_); is_alternative(i)) return i;
-        if (name_index(info_)) return kNotListed;
-        for (Candidates at = members_from(0); at.first != kNotListed; at = members_from(at.second)) {
-            const ExdChild& member = plan_.children[at.first];
-            if (has(*member.info, ZEQ_EXER_USE_UNION) &&
-                find_in(member.type, *member.info) < member.type->count)
-                return at.first;
-        }
-        return kNotListed;
     }
 
     // The first alternative from a place on in the order in which they are considered, and the next one's

@@ -38,7 +38,7 @@ inline void note_present(World& world, const ValueRef& parent, const FieldRecord
                          ValueRef{world.type(field.type), parent.place + field.offset, true}.follow());
 }
 
-class ComponentReader {
+class ComponentReader final : ExdParent {
 public:
     ComponentReader(ExdFrame& frame, bool inAnyOrder)
         : frame_(frame),
@@ -55,7 +55,9 @@ public:
           remaining_(count_),
           stand_(frame.stand.inside()),
           order_(frame.stand.order),
-          relayed_(world_, value_) {}
+          relayed_(world_, value_) {
+        stand_.parent = this;
+    }
 
     void read() {
         {
@@ -263,7 +265,7 @@ private:
         const ExdChild& component = plan_.children[i];
         if (component.form != ExdChild::Named || !CMPTagName(reader_.tag().qname, component.name))
             return false;
-        const ExerPositionRow* const row = row_at(i);
+        const ExerPositionRow* const row = position_row(value_.type, info_, inAnyOrder_, i);
         return !row || !(row->flags & ZEQ_EXER_AMBIGUOUS);
     }
 
@@ -273,12 +275,12 @@ private:
                 fail(world_, Row::XmlTagExpected);
             if (!reader_.at_element()) return;
             const Candidates found = find_component();
-            if (found.first < count_) {
-                if (came_.has(found.first)) [[unlikely]]
-                    return end_at_repetition(child, found.first);
+            if (found.first >= count_) {
+                if (!pass_unknown_element(child)) return;
+            } else if (came_.has(found.first)) [[unlikely]] {
+                if (!pass_repetition(child, found.first)) return;
+            } else {
                 read_component(child, found);
-            } else if (!pass_unknown_element(child)) {
-                return;
             }
         }
     }
@@ -298,56 +300,28 @@ private:
                (endsAnywhere || !(extensible(value_.type.record()) || decoder_.skips_unknown()));
     }
 
-    const ExerPositionRow* row_at(unsigned i) const {
-        const auto* const lookup = details_of<ExerComponentLookup>(info_);
-        if (!lookup) return nullptr;
-        if (inAnyOrder_) return &lookup->positions.row;
-        const ExerPositionRow* const rows = lookup->positions.rows;
-        const bool areUnfit =
-            !rows || (rows[0].flags & ZEQ_EXER_ROWS_LACK_EXTENSIONS && stated_insertion_point());
-        return areUnfit ? nullptr : &rows[i];
-    }
-
-    // Of a SEQUENCE in order.
-    std::optional<unsigned> stated_insertion_point() const {
-        const auto* const lookup = details_of<ExerComponentLookup>(info_);
-        if (!lookup || !lookup->positions.rows || !count_ || !extensible(value_.type.record()))
-            return std::nullopt;
-        const unsigned point = lookup->positions.rows[0].insertionPoint & 0xFFFF;
-        return point == ZEQ_EXER_NONE ? std::nullopt : std::optional(std::min(point, count_));
-    }
-
     Candidates search(unsigned from, const ComponentSet* passed) {
-        const ExdQName& name = reader_.tag().qname;
-        const ExerPositionRow* const row = row_at(from);
-        if (row && row->elementIndex) return {zeqFindFieldIndex(*row->elementIndex, name)};
-        const bool wantsSecond = row && row->flags & ZEQ_EXER_AMBIGUOUS;
-        return decoder_.plans.zeqGetFieldIndex(value_.type, info_, name,
-                                               {from, passed, wantsSecond, inAnyOrder_});
+        return decoder_.plans.find_component(value_.type, info_, reader_.tag().qname,
+                                             {.from = from, .passed = passed, .inAnyOrder = inAnyOrder_});
     }
 
     Candidates find_component() {
         const unsigned from = position();
         if (from < count_ && is_expected(from)) return {from};
-        if (!inAnyOrder_) return from < count_ ? without_lists(search(from, &came_)) : Candidates{};
+        if (!inAnyOrder_) return search(from, &came_);
         if (remaining_ == 0 && !extensible(value_.type.record())) return {};
 
         // A component that has come is found too, for the message; but not in place of one that has not.
-        const Candidates any = without_lists(search(from, nullptr));
+        const Candidates any = search(from, nullptr);
         if (any.second == kNotListed) return any;
         const Candidates open = search(from, &came_);
         return open.first == kNotListed ? Candidates{any.first} : open;
     }
 
-    // A generated index may know their names.
-    Candidates without_lists(const Candidates& found) const {
-        const bool isList = found.first == plan_.holder || found.first == order_component(info_) ||
-                            (found.first == 0 && has(info_, ZEQ_EXER_EMBED_VALUES));
-        return isList ? Candidates{} : found;
-    }
-
-    void end_at_repetition(ExdFrame& child, unsigned i) {
-        if (inAnyOrder_ && frame_.is_untagged()) return;
+    // False when the element belongs to a value around this one.
+    bool pass_repetition(ExdFrame& child, unsigned i) {
+        if (inAnyOrder_ && frame_.is_untagged())
+            return decoder_.skips_unknown() && pass_unknown_element(child);
         child.enter(fields_[i], i + 1);
         fail(world_, Row::FieldRepeated, i + 1);
     }
@@ -387,7 +361,7 @@ private:
             const TypeRecord& type = plan_.children[i].type.record();
             memset(place_of(i), 0, behind_pointer(type) ? sizeof(void*) : type.valueSize);
             passed.add(i);
-            found = without_lists(search(found.second, &passed));
+            found = search(found.second, &passed);
             if (found.first >= count_ || passed.has(found.first)) decoder_.refuse_element();
         }
         decode_component(child, found.first);
@@ -398,12 +372,12 @@ private:
 
     // False when the element belongs to a value around this one.
     bool pass_unknown_element(ExdFrame& child) {
-        const bool skips = decoder_.skips_unknown();
-        if (!extensible(value_.type.record())) {
-            if (frame_.is_untagged() && (!skips || zeq_skip_is_not_possible())) return false;
-            if (!skips && frame_.stand.isOfUnknownType) return false;
-            if (!skips) decoder_.refuse_element();
-        } else if (!skips) {
+        if (decoder_.skips_unknown()) {
+            if (leaves_element(kNotListed)) return false;
+        } else if (!extensible(value_.type.record())) {
+            if (frame_.is_untagged() || frame_.stand.isOfUnknownType) return false;
+            decoder_.refuse_element();
+        } else {
             if (!inAnyOrder_) move_to_insertion_point(child);
             hasUnknown_ = true;
             if (plan_.holder != kNotListed) {
@@ -416,16 +390,35 @@ private:
         return true;
     }
 
-    // Whether every component that is still due may be empty. The value may then end here, and an unknown
-    // element is left to the value around it.
-    bool zeq_skip_is_not_possible() const {
+    // Whether the value ends at an element that it would skip otherwise. `open` is being read.
+    bool leaves_element(unsigned open) {
+        return frame_.is_untagged() && zeq_skip_is_not_possible(open) &&
+               decoder_.is_taken_around(frame_.stand);
+    }
+
+    // Whether every other component that is still due may be empty, so that the value may end here.
+    bool zeq_skip_is_not_possible(unsigned open) const {
         for (unsigned i = 0; i < count_; ++i)
-            if (is_due(i) && !has(*plan_.children[i].info, ZEQ_EXER_MAY_BE_EMPTY)) return false;
+            if (i != open && is_due(i) && !extension_addition(fields_[i]) &&
+                !has(*plan_.children[i].info, ZEQ_EXER_MAY_BE_EMPTY))
+                return false;
         return true;
     }
 
+    // A component that comes again ends an UNTAGGED value, and is an error in any other that waits for more.
+    bool takes_element() override {
+        const auto open = static_cast<unsigned>(frame_.number - 1);
+        if (remaining_ == 1 && !extensible(value_.type.record())) return leaves_element(open);
+        unsigned from = open + 1;
+        while (from < count_ && came_.has(from)) ++from;
+        const bool endsAtRepetition = inAnyOrder_ && frame_.is_untagged();
+        const unsigned i = search(from, inAnyOrder_ && !endsAtRepetition ? nullptr : &came_).first;
+        if (i < count_ && !(endsAtRepetition && (i == open || came_.has(i)))) return true;
+        return leaves_element(open);
+    }
+
     void move_to_insertion_point(ExdFrame& child) {
-        const unsigned point = stated_insertion_point().value_or(count_);
+        const unsigned point = stated_insertion_point(value_.type, info_).value_or(count_);
         if (next_ > point) decoder_.refuse_element();
         for (unsigned i = next_; i < point; ++i) {
             if (!is_due(i)) continue;

@@ -10,7 +10,7 @@ namespace qorvun {
 
 namespace {
 
-class ItemReader {
+class ItemReader final : ExdParent {
 public:
     explicit ItemReader(ExdFrame& frame)
         : frame_(frame),
@@ -23,6 +23,7 @@ public:
           items_(decoder_.world, frame.slot),
           child_(decoder_) {
         frame.kind = FrameKind::Elements;
+        stand_.parent = this;
         stand_.seesTypeAttribute = false;
     }
 
@@ -38,13 +39,14 @@ private:
     // What an UNTAGGED list has no room for may belong to the next component.
     uint64_t limit() const {
         const uint64_t limit = frame_.slot.limit(decoder_.checking());
-        const bool hasBound = type_->bound <= INT64_MAX && (type_->bound || bounded(type_.record()));
-        return frame_.is_untagged() && hasBound ? std::min(limit, type_->bound) : limit;
+        return frame_.is_untagged() ? std::min(limit, untagged_list_limit(type_)) : limit;
     }
 
-    // False when the list ends for lack of room.
+    bool ends_for_lack_of_room() const { return count_ == limit_ && frame_.is_untagged(); }
+
+    // False when the list ends here.
     bool begin_item() {
-        if (count_ == limit_ && frame_.is_untagged()) return false;
+        if (ends_for_lack_of_room()) return false;
         frame_.number = static_cast<int64_t>(++count_);
         child_.type = &item_.type.record();
         if (count_ > limit_) fail(decoder_.world, Row::ElementCountViolated, count_);
@@ -67,7 +69,7 @@ private:
     }
 
     void read_elements() {
-        for (reader_.skip_white_space(); reader_.at_element() && goes_on() && begin_item();) {
+        for (reader_.skip_white_space(); is_at_item() && begin_item();) {
             if (item_.form == ExdChild::Untagged) {
                 read_stretch();
                 continue;
@@ -89,7 +91,26 @@ private:
     }
 
     // A list that has an element of its own has all that stands in it.
-    bool goes_on() { return (!frame_.is_untagged() && item_.form != ExdChild::Wildcard) || begins_item(); }
+    bool is_at_item() {
+        if (decoder_.skips_unknown()) [[unlikely]]
+            skip_unknown_elements();
+        return reader_.at_element() &&
+               ((!frame_.is_untagged() && item_.form != ExdChild::Wildcard) || begins_item());
+    }
+
+    // In a list with an element, a stretch of elements must not begin with one that it skips: it might have
+    // no other.
+    void skip_unknown_elements() {
+        const bool areStretches = item_.form == ExdChild::Untagged &&
+                                  (item_.type.family() == Family::Components || is_list(item_.type));
+        if (frame_.is_untagged() ? ends_for_lack_of_room() : !areStretches) return;
+        while (reader_.at_element() && !takes_element()) decoder_.skip_element();
+    }
+
+    bool takes_element() override {
+        if (!ends_for_lack_of_room() && begins_item()) return true;
+        return frame_.is_untagged() && decoder_.is_taken_around(frame_.stand);
+    }
 
     bool begins_item() {
         const ExdQName& name = reader_.tag().qname;

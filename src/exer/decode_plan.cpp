@@ -23,6 +23,11 @@ bool must_come_next(const FieldRecord& field, const ExdChild& child) {
            !(child.form == ExdChild::Untagged && has(*child.info, ZEQ_EXER_MAY_BE_EMPTY));
 }
 
+const QNameIndex* alternative_index(const ExerTypeInfo& info) {
+    const auto* const choice = details_of<ExerChoiceInfo>(info);
+    return choice ? choice->nameIndex : nullptr;
+}
+
 }  // namespace
 
 // ---- plans
@@ -96,15 +101,17 @@ bool zeqEXDecCheckAnyUri(const ExerTypeInfo& wildcard, const char* uri) {
     return isListed != static_cast<bool>(restriction->flags & NAMESPACES_EXCEPT);
 }
 
-bool ExdPlans::claims(const ExdChild& child, const ExdQName& element, unsigned depth) {
+bool ExdPlans::claims(const ExdChild& child, const ExdQName& element, const FieldSearch& search) {
     // Only a type that begins with itself gets there.
     constexpr unsigned kDeepest = 256;
     if (child.form == ExdChild::Named) return CMPTagName(element, child.name);
-    if (child.form == ExdChild::Wildcard) return zeqEXDecCheckAnyUri(*child.info, element.namespaceUri);
-    return child.form == ExdChild::Untagged && depth < kDeepest && begins_content(child, element, depth + 1);
+    if (child.form == ExdChild::Wildcard)
+        return !search.byNameOnly && zeqEXDecCheckAnyUri(*child.info, element.namespaceUri);
+    return child.form == ExdChild::Untagged && search.depth < kDeepest &&
+           begins_content(child, element, {.byNameOnly = search.byNameOnly, .depth = search.depth + 1});
 }
 
-bool ExdPlans::begins_content(const ExdChild& child, const ExdQName& element, unsigned depth) {
+bool ExdPlans::begins_content(const ExdChild& child, const ExdQName& element, const FieldSearch& search) {
     switch (child.type.family()) {
         case Family::Boolean:
         case Family::Enumerated:
@@ -113,7 +120,7 @@ bool ExdPlans::begins_content(const ExdChild& child, const ExdQName& element, un
             return element.name == "true" || element.name == "false";
         case Family::Any:
         case Family::OpenType:
-            return true;
+            return !search.byNameOnly;
         case Family::Contained: {
             const ContainedRef contained({child.type});
             const TypeRef type = find_pdu(world_, contained.pdu_number(), true);
@@ -122,18 +129,18 @@ bool ExdPlans::begins_content(const ExdChild& child, const ExdQName& element, un
         }
         case Family::Components:
         case Family::Choice:
-            return zeqGetFieldIndex(child.type, *child.info, element, {.depth = depth}).first != kNotListed;
+            return zeqGetFieldIndex(child.type, *child.info, element, search).first != kNotListed;
         case Family::SetOf:
         case Family::SequenceOf:
-            return begins_item(child.type, element, depth);
+            return begins_item(child.type, element, search);
         default:
             return false;
     }
 }
 
-bool ExdPlans::begins_item(const TypeRef& list, const ExdQName& element, unsigned depth) {
+bool ExdPlans::begins_item(const TypeRef& list, const ExdQName& element, const FieldSearch& search) {
     const ExdPlan& plan = of(list);
-    return claims(plan.children[0], element, depth) || CMPTagName(element, plan.itemTypeName);
+    return claims(plan.children[0], element, search) || CMPTagName(element, plan.itemTypeName);
 }
 
 // A SEQUENCE is searched up to the next component that must come, a SET all round.
@@ -154,7 +161,7 @@ Candidates ExdPlans::zeqGetFieldIndex(const TypeRef& type, const ExerTypeInfo& i
         if (isUnion && !has(*child.info, ZEQ_EXER_IDENTIFIED_BY_TYPE)) continue;
         if ((search.passed && search.passed->has(i)) || (!isChoice && is_special(info, i))) continue;
 
-        if (!claims(child, element, search.depth)) {
+        if (!claims(child, element, search)) {
             if (inOrder && must_come_next(type.fields()[i], child)) break;
         } else if (found.first != kNotListed) {
             return {found.first, i};
@@ -164,6 +171,45 @@ Candidates ExdPlans::zeqGetFieldIndex(const TypeRef& type, const ExerTypeInfo& i
         }
     }
     return found;
+}
+
+Candidates ExdPlans::find_component(const TypeRef& type, const ExerTypeInfo& info, const ExdQName& element,
+                                    FieldSearch search) {
+    if (!search.inAnyOrder && search.from >= type->count) return {};
+    const ExerPositionRow* const row = position_row(type, info, search.inAnyOrder, search.from);
+    search.wantsSecond = row && row->flags & ZEQ_EXER_AMBIGUOUS;
+    if (!row || !row->elementIndex) return zeqGetFieldIndex(type, info, element, search);
+
+    // A generated index may know the names of the lists, too.
+    const unsigned i = zeqFindFieldIndex(*row->elementIndex, element);
+    const bool isList =
+        i == of(type).holder || i == order_component(info) || (i == 0 && has(info, ZEQ_EXER_EMBED_VALUES));
+    return {isList ? kNotListed : i};
+}
+
+Candidates ExdPlans::find_alternative(const TypeRef& type, const ExerTypeInfo& info, const ExdQName& element,
+                                      unsigned from) {
+    if (const QNameIndex* const index = alternative_index(info)) return {zeqFindFieldIndex(*index, element)};
+    const auto* const choice = details_of<ExerChoiceInfo>(info);
+    return zeqGetFieldIndex(type, info, element,
+                            {.from = from, .wantsSecond = choice && choice->flags & ZEQ_EXER_AMBIGUOUS});
+}
+
+// The name may be that of a member of a union among the alternatives.
+unsigned ExdPlans::find_type(const TypeRef& type, const ExerTypeInfo& info, const ExdQName& name) {
+    const ExdPlan& plan = of(type);
+    const size_t count = plan.children.size();
+    if (const unsigned i = find_alternative(type, info, name).first; i < count && i != plan.holder) return i;
+    if (alternative_index(info)) return kNotListed;
+    for (unsigned place = 0; place < count - (plan.holder != kNotListed); ++place) {
+        const unsigned i = alternative_at(info, place);
+        if (i >= count || plan.children[i].form == ExdChild::Unnamed) continue;
+        const ExdChild& member = plan.children[i];
+        if (has(*member.info, ZEQ_EXER_USE_UNION) &&
+            find_alternative(member.type, *member.info, name).first < member.type->count)
+            return i;
+    }
+    return kNotListed;
 }
 
 // ---- attributes

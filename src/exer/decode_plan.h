@@ -75,8 +75,34 @@ struct FieldSearch {
     const ComponentSet* passed = nullptr;  // components that are out of the question
     bool wantsSecond = false;
     bool inAnyOrder = false;  // although the SEQUENCE itself has no USE-ORDER
+    bool byNameOnly = false;  // wildcards and open types claim nothing
     unsigned depth = 0;       // of UNTAGGED types that were looked into
 };
+
+// Of a SEQUENCE in order.
+inline std::optional<unsigned> stated_insertion_point(const TypeRef& type, const ExerTypeInfo& info) {
+    const auto* const lookup = details_of<ExerComponentLookup>(info);
+    if (!lookup || !lookup->positions.rows || !type->count || !extensible(type.record())) return std::nullopt;
+    const unsigned point = lookup->positions.rows[0].insertionPoint & 0xFFFF;
+    return point == ZEQ_EXER_NONE ? std::nullopt : std::optional(std::min<unsigned>(point, type->count));
+}
+
+// What the description says of the elements that may come at a component's position; may be NULL.
+inline const ExerPositionRow* position_row(const TypeRef& type, const ExerTypeInfo& info, bool inAnyOrder,
+                                           unsigned position) {
+    const auto* const lookup = details_of<ExerComponentLookup>(info);
+    if (!lookup) return nullptr;
+    if (inAnyOrder) return &lookup->positions.row;
+    const ExerPositionRow* const rows = lookup->positions.rows;
+    const bool areUnfit =
+        !rows || (rows[0].flags & ZEQ_EXER_ROWS_LACK_EXTENSIONS && stated_insertion_point(type, info));
+    return areUnfit ? nullptr : &rows[position];
+}
+
+// An UNTAGGED list ends with so many items, and leaves further ones to what follows it.
+inline uint64_t untagged_list_limit(const TypeRef& list) {
+    return list->bound <= INT64_MAX && (list->bound || bounded(list.record())) ? list->bound : kNone;
+}
 
 class ExdPlans {
 public:
@@ -98,8 +124,17 @@ public:
     // Among the components or alternatives of a type.
     Candidates zeqGetFieldIndex(const TypeRef& type, const ExerTypeInfo& info, const ExdQName& element,
                                 const FieldSearch& search = {});
-    // Whether an item of a list may be, or begin with, this element.
-    bool begins_item(const TypeRef& list, const ExdQName& element, unsigned depth = 0);
+    // The same as a decoder finds them: by a generated index, where there is one.
+    Candidates find_component(const TypeRef& type, const ExerTypeInfo& info, const ExdQName& element,
+                              FieldSearch search);
+    Candidates find_alternative(const TypeRef& type, const ExerTypeInfo& info, const ExdQName& element,
+                                unsigned from = 0);
+    // The alternative of USE-TYPE or USE-UNION that a type attribute names, or kNotListed.
+    unsigned find_type(const TypeRef& type, const ExerTypeInfo& info, const ExdQName& name);
+
+    // Whether a child, or an item of a list, may be or begin with this element.
+    bool claims(const ExdChild& child, const ExdQName& element, const FieldSearch& search = {});
+    bool begins_item(const TypeRef& list, const ExdQName& element, const FieldSearch& search = {});
 
     // The component that takes an attribute, be it that of ANY-ATTRIBUTES, or kNotListed.
     unsigned zeqFindAttrFieldIndex(const ExdPlan& plan, const ExerTypeInfo& info,
@@ -110,8 +145,7 @@ private:
     ExdChild child_of(const TypeRef& type, const char* name) const;
     ExdChild item_of(const TypeRef& list) const;
 
-    bool claims(const ExdChild& child, const ExdQName& element, unsigned depth);
-    bool begins_content(const ExdChild& child, const ExdQName& element, unsigned depth);
+    bool begins_content(const ExdChild& child, const ExdQName& element, const FieldSearch& search);
 
     World& world_;
     const ExerDescription description_;

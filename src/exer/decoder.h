@@ -19,9 +19,22 @@ class ExerDecoder;
 class GatheredList;     // exer/decode_lists.h
 struct ComponentOrder;  // exer/decode_components.cpp
 
+// A SEQUENCE, SET or list, as a child without an element sees it that meets an element which is not its own.
+// Under ZEQ_SKIP_UNKNOWN_XML the child ends there only if somebody takes that element. Else it skips it and
+// goes on: what is left of the child would be nobody's, too.
+class ExdParent {
+public:
+    // Whether it, or a value around it, would read the element that is the item, if the child ended here.
+    virtual bool takes_element() = 0;
+
+protected:
+    ~ExdParent() = default;
+};
+
 // Where in the document a value stands.
 struct ExdStand {
     ExdTag* element = nullptr;         // its own, or the nearest one around it
+    ExdParent* parent = nullptr;       // the nearest one inside that element
     GatheredList* embedded = nullptr;  // takes the text behind each element that it reads
     union {
         ComponentOrder* order = nullptr;  // of a content under USE-NIL: that of the SEQUENCE around it
@@ -43,6 +56,7 @@ struct ExdStand {
     ExdStand inside() const {
         ExdStand stand;
         stand.element = element;
+        stand.parent = parent;
         stand.embedded = embedded;
         stand.seesTypeAttribute = seesTypeAttribute;
         stand.typeAttributeIsKnown = typeAttributeIsKnown;
@@ -163,6 +177,11 @@ public:
     void read_embedded_text(GatheredList& texts);
     // An empty element that stands for a value, such as <true/>. Returns its name.
     std::string_view take_identifier(const ExdStand& stand);
+    // Whether the element is a parent's to read, when the value that stands here ends in front of it.
+    bool is_taken_around(const ExdStand& stand) {
+        reader.charge(1);  // every parent of a deep value asks for itself
+        return stand.parent && stand.parent->takes_element();
+    }
     // An element that is not wanted, and any text behind it.
     void skip_element();
     // All that is left of an element's content.

@@ -114,6 +114,13 @@ unsigned ExerDescription::search_URI(std::string_view uri) const {
     return ZEQ_EXER_NONE;
 }
 
+const char* ExerDescription::known_uri(std::string_view uri) const {
+    if (compare_listed_name(schema_instance_uri(), uri) == 0) return schema_instance_uri();
+    for (size_t row = namespaces_.size(); row-- > 0;)
+        if (compare_listed_name(namespaces_[row].uri, uri) == 0) return namespaces_[row].uri;
+    return nullptr;
+}
+
 int ExerDescription::find_PDU_by_exer_tag_name(SoughtNamespace space, std::string_view localName) const {
     if (root_.rootIndex) {
         const auto isSought = [&](const ExerNamespace& row) { return is_namespace(row.uri, space); };

@@ -134,11 +134,20 @@ public:
     const char* uri(unsigned row) const { return row < namespaces_.size() ? namespaces_[row].uri : nullptr; }
     // The row of a namespace that is in use, or ZEQ_EXER_NONE.
     unsigned search_URI(std::string_view uri) const;
+    // Documents may have its attributes, whether the specification mentions it or not.
+    const char* schema_instance_uri() const {
+        const char* const listed = uri(root_.xsiNamespaceIndex);
+        return listed ? listed : kSchemaInstanceUri;
+    }
+    // The address by which names in this namespace are compared; NULL when no name of the table is in it.
+    const char* known_uri(std::string_view uri) const;
 
     // The number of the PDU whose outermost element has this name, or -1.
     int find_PDU_by_exer_tag_name(SoughtNamespace space, std::string_view localName) const;
 
 private:
+    static constexpr char kSchemaInstanceUri[] = "http://www.w3.org/2001/XMLSchema-instance";
+
     const ExerRootInfo& root_;
     const ControlTable& table_;
     std::span<const ExerNamespace> namespaces_;

@@ -68,8 +68,8 @@ inline void ExerEncoder::write_content(ExerValueFrame& frame, Content content) {
 
 void ExerEncoder::_zeq_eex_Type(ExerValueFrame& frame, Standing standing) {
     const ExerTypeInfo& info = frame.info;
-    const bool bringsTags =
-        has(info, ZEQ_EXER_ANY_ELEMENT) || (has(info, ZEQ_EXER_USE_TYPE) && is_kept_element(frame.value));
+    const bool isKept = has(info, ZEQ_EXER_USE_TYPE) && is_kept_element(frame.value);
+    const bool bringsTags = isKept || has(info, ZEQ_EXER_ANY_ELEMENT);
     const bool getsTags =
         standing.name.data() && !bringsTags && (!has(info, ZEQ_EXER_UNTAGGED) || standing.despiteUntagged);
 
@@ -82,6 +82,7 @@ void ExerEncoder::_zeq_eex_Type(ExerValueFrame& frame, Standing standing) {
     }
     write_remark(frame, &ExerTypeExtra::beforeStartTag);
     getsTags ? write_element(frame, standing.name) : write_without_element(frame);
+    if (isKept) check_kept_alternative(frame, standing.name);
     if (textBehind) _zeq_eex_enc_embed_value(*textBehind);
     write_remark(frame, &ExerTypeExtra::afterEndTag);
 }

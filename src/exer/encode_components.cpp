@@ -3,6 +3,7 @@
 #include "codec/components.h"
 #include "core/restore.h"
 #include "exer/encode_usual.h"
+#include "exer/rivals.h"
 #include "model/enumerators.h"
 #include "model/names.h"
 
@@ -183,6 +184,10 @@ void ExerEncoder::encode_in_order(ExerValueFrame& frame, const ExerPlan& plan, S
 
 // ---- relayed extensions; among those of a SEQUENCE or SET are attributes, too
 
+static std::string_view text_of(const DataBuffer& kept) {
+    return {static_cast<const char*>(kept.value), kept.length};
+}
+
 static bool is_relayed_element(const DataBuffer& kept) {
     return kept.length && kept.value && *static_cast<const char*>(kept.value) == '<';
 }
@@ -201,6 +206,30 @@ void ExerEncoder::write_relayed_elements(ExerValueFrame& holder, bool ownLines) 
         holder.outer->wroteElement = true;
         if (holder.embedded) _zeq_eex_enc_embed_value(*holder.embedded);
     }
+    if (!has(holder.outer->info, ZEQ_EXER_USE_TYPE)) check_relayed_elements(holder);
+}
+
+// They have been written, so each is one element.
+void ExerEncoder::check_relayed_elements(const ExerValueFrame& holder) {
+    const WorkMark mark = world_.work.mark;
+    std::optional<Rivals> rivals;
+    size_t count = 0;
+    for (const DataBuffer& kept : kept_texts(holder)) {
+        if (!is_relayed_element(kept)) continue;
+        // A decoder stands behind all of them at the same place.
+        if (++count <= 2) rivals.emplace(holder, Rivals::Relayed, count == 1);
+        if (rivals->take(KeptTag(world_, description_, prefixes_, text_of(kept)).name()))
+            fail(world_, Row::ValueMisencoded);
+    }
+    release_work(world_, mark);
+}
+
+void ExerEncoder::check_kept_alternative(const ExerValueFrame& choice, std::string_view name) {
+    const WorkMark mark = world_.work.mark;
+    for (const DataBuffer& kept : RelayedExtensions::kept(world_, selected(choice.value).value))
+        if (passes_for_known_type(choice, name, KeptTag(world_, description_, prefixes_, text_of(kept))))
+            fail(world_, Row::ValueMisencoded);
+    release_work(world_, mark);
 }
 
 void ExerEncoder::write_relayed_attributes(ExerValueFrame& holder) {

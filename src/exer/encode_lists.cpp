@@ -70,6 +70,7 @@ void ExerEncoder::encode_items(ExerValueFrame& frame) {
     frame.kind = FrameKind::Elements;
     frame.child = plan.itemIdentifier;
     frame.number = 0;
+    frame.lastItem = nullptr;
     for (const ValueRef item : items) {
         if (static_cast<uint64_t>(frame.number++) == limit) fail(world_, Row::SizeExceeded, frame.number);
         if (isUsual) {
@@ -85,14 +86,15 @@ void ExerEncoder::encode_items(ExerValueFrame& frame) {
         ExerValueFrame inner(frame, item, info);
         inner.level = level;
         inner.modes |= layout.modes;
+        const uint64_t start = out_.written();
         if (layout.contentOnly) {
-            const uint64_t start = out_.written();
             _zeq_eex_enc_content(inner);
             if (isList && out_.written() == start) fail(world_, Row::XmlListItemEmpty);
         } else {
             _zeq_eex_Type(inner, layout.standing);
             if (isNull && out_.outbound(inner.level, nullSize)) out_.new_line(inner.level);
         }
+        if (out_.written() != start) frame.lastItem = item.place;
     }
     if ((frame.name || isList) && frame.breaks_lines() && !holdsQNames) out_.new_line(frame.level);
 }

@@ -3,7 +3,7 @@
 // can't be.
 #include "codec/contained.h"
 #include "codec/xml_conversion.h"
-#include "exer/encoder.h"
+#include "exer/rivals.h"
 #include "qorvun/xml.h"
 #include "xml/stored_xml.h"
 
@@ -26,6 +26,20 @@ void ExerEncoder::_zeq_ex_encode_PDU(ExerValueFrame& frame, int64_t pdunum, uint
 
 // ---- open types and ANY
 
+// Where no tags are written around the text, a second element would be the value's sibling, and so may one
+// with a sibling's name. An UNTAGGED open type takes any element, one with fixed contents only its own.
+void ExerEncoder::check_bare_element(const ExerValueFrame& frame, const StoredXml& xml) {
+    if (xml.element_names().size() > 1) fail(world_, Row::ValueMisencoded);
+    const WorkMark mark = world_.work.mark;
+    const std::string_view fromTag(xml.element_names().front().data() - 1, xml.text().end());
+    const ExdQName name = KeptTag(world_, description_, prefixes_, fromTag).name();
+    const bool isOwn =
+        frame.name && CMPTagName(name, {frame.name.local, description_.uri(frame.namespaceRow)});
+    if (!isOwn && Rivals(frame, frame.name ? Rivals::Relayed : Rivals::Wildcard).take(name))
+        fail(world_, Row::ValueMisencoded);
+    release_work(world_, mark);
+}
+
 // False when the octets are to be written as digits.
 bool ExerEncoder::write_stored_xml(ExerValueFrame& frame, std::span<const uint8_t> stored) {
     if (stores_binary(world_)) {
@@ -38,9 +52,8 @@ bool ExerEncoder::write_stored_xml(ExerValueFrame& frame, std::span<const uint8_
     if (flags_ & ZEQ_CHECK_STORED_XML &&
         !(xml.is_balanced() && zeqIsWellFormedXml(xml.text().data(), xml.text().size(), ZEQ_XML_MARKUP)))
         return false;
-    // Where no tags are written around the text, a second element would be the value's sibling.
     const bool isBare = !frame.name || is_fixed_open_type(frame.value.type.kind());
-    if (isBare && xml.element_names().size() > 1) fail(world_, Row::ValueMisencoded);
+    if (isBare && xml.is_balanced() && !xml.element_names().empty()) check_bare_element(frame, xml);
     xml.write(out_);
     if (frame.embedded) _zeq_eex_enc_embed_value(*frame.embedded);
     return true;

@@ -4,7 +4,7 @@
 
 #include "codec/components.h"
 #include "codec/text_checks.h"
-#include "exer/encoder.h"
+#include "exer/rivals.h"
 #include "qorvun/xml.h"
 #include "xml/name_checks.h"
 #include "xml/stored_xml.h"
@@ -83,25 +83,35 @@ struct AnyAttribute {
     std::string_view quoted;
 };
 
-std::string_view take_token(std::string_view& text) {
-    const std::string_view token = text.substr(0, text.find_first_of("= \t\n\r"));
-    text = without_leading_space(text.substr(token.size()));
-    return token;
+constexpr std::string_view kWhiteSpace = " \t\n\r";
+
+std::string_view without_trailing_space(std::string_view text) {
+    return text.substr(0, text.find_last_not_of(kWhiteSpace) + 1);
 }
 
+// Such a word is more likely an attribute in front of another one than a relative URI.
+bool looks_like_attribute(std::string_view word) {
+    const size_t end = word.find_first_of("=:/?#");
+    return end != word.npos && (word.substr(end).starts_with("='") || word.substr(end).starts_with("=\""));
+}
+
+// From the end, since the URI may hold '=' and apostrophes.
 std::optional<AnyAttribute> _zeq_eex_scan_anyattr(std::string_view text) {
     AnyAttribute item;
-    text = without_leading_space(text);
-    item.name = take_token(text);
-    if (!text.starts_with('=')) item.uri = std::exchange(item.name, take_token(text));
-    if (item.name.empty() || !text.starts_with('=')) return std::nullopt;
+    text = without_trailing_space(without_leading_space(text));
+    if (text.size() < 2 || (!text.ends_with('"') && !text.ends_with('\''))) return std::nullopt;
+    const size_t open = text.rfind(text.back(), text.size() - 2);
+    if (open == text.npos) return std::nullopt;
+    item.quoted = text.substr(open);
 
-    text = without_leading_space(text.substr(1));
-    if (!text.starts_with('"') && !text.starts_with('\'')) return std::nullopt;
-    const size_t end = text.find(text.front(), 1);
-    if (end == text.npos || !without_leading_space(text.substr(end + 1)).empty()) return std::nullopt;
-    item.quoted = text.substr(0, end + 1);
-    return item;
+    text = without_trailing_space(text.substr(0, open));
+    if (!text.ends_with('=')) return std::nullopt;
+    text = without_trailing_space(text.substr(0, text.size() - 1));
+    item.name = text.substr(text.find_last_of(kWhiteSpace) + 1);
+    item.uri = without_trailing_space(text.substr(0, text.size() - item.name.size()));
+    const bool isRight = !item.name.empty() && item.name.find('=') == text.npos &&
+                         item.uri.find_first_of(kWhiteSpace) == text.npos && !looks_like_attribute(item.uri);
+    return isRight ? std::optional(item) : std::nullopt;
 }
 
 // What stands between '&' and ';' (XML 1.0, 4.1). Only a document type can declare entities of its own.
@@ -132,6 +142,29 @@ bool is_attribute_value(World& world, std::string_view text) {
 
 }  // namespace
 
+// An attribute that a value brings must not speak for its type, or stand in for a component. One that the tag
+// has anyway is refused as a repetition.
+void ExerEncoder::check_attribute_name(const ExerValueFrame& frame, std::string_view uri,
+                                       std::string_view name) {
+    const bool isItem = frame.modes & kAnyAttribute;
+    const ExerValueFrame& sequence = isItem ? *frame.outer->outer : *frame.outer;
+    if (sequence.value.type.family() != Family::Components) return;
+    const ExdQName attribute = as_decoded_name(description_, uri, name);
+    const WorkMark mark = world_.work.mark;
+    bool isMistaken = is_control_attribute(sequence, attribute);
+    release_work(world_, mark);
+
+    const unsigned i = component_of_attribute(sequence, attribute);
+    if (i == any_attributes_component(sequence.info)) {
+        isMistaken |= !isItem && i != kNotListed;
+    } else if (i != kNotListed) {
+        const FieldRecord& field = sequence.value.type.fields()[i];
+        isMistaken |= !is_sent(world_.schema, field, sequence.value.place, sequence.type->fieldWidth);
+    }
+    if (isMistaken && isItem) fail_quoting(world_, Row::XmlBadAnyAttribute, as_text(frame.contents));
+    if (isMistaken) fail(world_, Row::ValueMisencoded);
+}
+
 void ExerEncoder::write_any_attribute(ExerValueFrame& frame) {
     const std::string_view text = as_text(frame.contents);
     const std::optional<AnyAttribute> item = _zeq_eex_scan_anyattr(text);
@@ -144,6 +177,7 @@ void ExerEncoder::write_any_attribute(ExerValueFrame& frame) {
         has(list, ZEQ_EXER_ANY_ATTRIBUTES) ? details_of<NamespaceRestriction>(list) : nullptr;
     if (!zeqEXCheckAnyUri(restriction, item->uri)) fail_quoting(world_, Row::XmlInvalidUri, item->uri);
     check_local_name(world_, item->name);
+    check_attribute_name(frame, item->uri, item->name);
     attributes_.watch();
     attributes_.add(item->uri, item->name);
     if (restriction && restriction->flags & NAMESPACES_EXCEPT && !zeqEXValidateAnyUri(item->uri))
@@ -160,6 +194,8 @@ void ExerEncoder::write_any_attribute(ExerValueFrame& frame) {
 
 namespace {
 
+constexpr size_t kQuoted = 128;  // octets of a value, in a message
+
 void check_element_name(World& world, std::string_view name) {
     const size_t colon = name.find(':');
     if (colon != name.npos) {
@@ -175,8 +211,27 @@ void check_element_name(World& world, std::string_view name) {
 
 }  // namespace
 
+// It is in a namespace that the wildcard allows (X.693 19.2), and no component's by its name. An element
+// without a namespace keeps to none where the default one would not be allowed.
+void ExerEncoder::write_wildcard_element(ExerValueFrame& frame, const StoredXml& xml) {
+    const std::string_view text = xml.text();
+    const WorkMark mark = world_.work.mark;
+    const auto* const restriction = details_of<NamespaceRestriction>(frame.info);
+    KeptTag tag(world_, description_, prefixes_, text);
+    const bool leavesDefault = tag.inherits_namespace() && !zeqEXCheckAnyUri(restriction, tag.uri());
+    if (leavesDefault) tag.leave_default_namespace();
+    if (!zeqEXCheckAnyUri(restriction, tag.uri()) || Rivals(frame, Rivals::Wildcard).take(tag.name()))
+        fail_quoting(world_, Row::XmlBadAnyElement, text.substr(0, kQuoted));
+    release_work(world_, mark);
+    if (!leavesDefault) return xml.write(out_);
+
+    const size_t behindName = 1 + tag.written_name().size();
+    out_.write(text.substr(0, behindName));
+    out_.write(" xmlns=\"\"");
+    out_.write(text.substr(behindName));
+}
+
 void ExerEncoder::write_any_element(ExerValueFrame& frame) {
-    constexpr size_t kQuoted = 128;
     const std::string_view text = as_text(frame.contents);
     const auto require = [&](bool holds) {
         if (!holds) fail_quoting(world_, Row::XmlBadAnyElement, text.substr(0, kQuoted));
@@ -186,7 +241,8 @@ void ExerEncoder::write_any_element(ExerValueFrame& frame) {
     check_element_name(world_, text.substr(1, text.find_first_of(">/ \t\n\r") - 1));
     const StoredXml xml(world_, frame.contents);
     require(xml.is_balanced());
-    xml.write(out_);
+    const bool isWildcard = frame.value.type.family() == Family::CharString;
+    isWildcard ? write_wildcard_element(frame, xml) : xml.write(out_);
     frame.wroteElement = true;
 }
 

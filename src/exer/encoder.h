@@ -18,6 +18,7 @@ namespace qorvun {
 
 class ExerEncoder;
 class SpecialList;
+class StoredXml;
 
 // What the place of a value demands of its text.
 enum ExerMode : uint8_t {
@@ -85,7 +86,10 @@ struct ExerValueFrame : qorvun::Frame {
     bool wroteElement = false;  // in its content
 
     qorvun::SpecialList* embedded = nullptr;  // the texts that follow the elements of its content
-    qorvun::SpecialList* order = nullptr;     // of its components, when it is the content of USE-NIL
+    union {
+        qorvun::SpecialList* order = nullptr;  // of its components, when it is the content of USE-NIL
+        uint8_t* lastItem;                     // of a list: the last one that has written anything
+    };
 
     // For the writers of the variant table, which also get what is no value of this type: relayed extensions
     // and the encodings of open types.
@@ -175,6 +179,8 @@ public:
     void encode_containing(ExerValueFrame& frame);
 
 private:
+    friend class Rivals;
+
     const ExerTypeInfo& info(const FieldRecord& field) const { return description_.info(field); }
     ValueRef component(const ValueRef& parent, const FieldRecord& field) const {
         return {world_.type(field.type), parent.place + field.offset, true};
@@ -260,10 +266,15 @@ private:
     std::string_view utf8_of(const ValueRef& held) const;
     void declare_qnames(const ValueRef& value, const ExerTypeInfo& info);
     void write_relayed_attributes(ExerValueFrame& holder);
+    void check_attribute_name(const ExerValueFrame& frame, std::string_view uri, std::string_view name);
+    void write_wildcard_element(ExerValueFrame& frame, const StoredXml& xml);
+    void check_relayed_elements(const ExerValueFrame& holder);
+    void check_kept_alternative(const ExerValueFrame& choice, std::string_view name);
 
     // ---- values of other PDUs (encode_open_types.cpp)
 
     void _zeq_ex_encode_PDU(ExerValueFrame& frame, int64_t pdunum, uint8_t* value, bool ownLine);
+    void check_bare_element(const ExerValueFrame& frame, const StoredXml& xml);
     bool write_stored_xml(ExerValueFrame& frame, std::span<const uint8_t> stored);
     void encode_contained_value(ExerValueFrame& frame);
     bool has_own_line_in(const ExerValueFrame& frame) const;

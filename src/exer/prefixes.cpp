@@ -107,6 +107,23 @@ std::optional<std::string_view> Prefixes::find(std::string_view uri, bool mayBeI
     return binding ? std::optional(binding->prefix) : std::nullopt;
 }
 
+std::optional<std::string_view> Prefixes::uri_of(std::string_view prefix) const {
+    if (prefix.empty() && !hasDefault_) return "";
+    if (prefix.empty()) return table_[firstDefault_ != ZEQ_EXER_NONE ? firstDefault_ : listedDefault_].uri;
+    if (prefix == "xml") return kXmlNamespace;
+    for (unsigned row = 0; row < rows_.size(); ++row) {
+        const ExerNamespace& listed = table_[row];
+        if (!listed.prefix || !listed.uri || listed.prefix != prefix) continue;
+        const Binding* const bound = byUri_.find<Binding>(listed.uri);
+        if (rows_[row].state & kInScope || (bound && bound->prefix == prefix)) return listed.uri;
+    }
+    const std::string_view stem = prefix_stem(world_);
+    size_t place = bindings_.size();
+    if (prefix.starts_with(stem)) std::from_chars(prefix.begin() + stem.size(), prefix.end(), place);
+    const Binding* const made = place < bindings_.size() ? bindings_.data()[place] : nullptr;
+    return made && made->prefix == prefix ? std::optional(made->uri) : std::nullopt;
+}
+
 std::string_view Prefixes::of_uri(std::string_view uri, bool mayBeInTable) {
     if (const auto prefix = find(uri, mayBeInTable)) return *prefix;
     const unsigned row = mayBeInTable ? description_.search_URI(uri) : ZEQ_EXER_NONE;

@@ -71,6 +71,8 @@ public:
 
     // None when the URI is not in scope.
     std::optional<std::string_view> find(std::string_view uri, bool mayBeInTable = true) const;
+    // None when the prefix is not in scope. Without one: the default namespace, or an empty text.
+    std::optional<std::string_view> uri_of(std::string_view prefix) const;
     bool has_default() const { return hasDefault_; }
     // None: there is no control namespace.
     std::optional<std::string_view> of_controls() const { return controlPrefix_; }

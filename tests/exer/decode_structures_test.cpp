@@ -239,6 +239,39 @@ TEST(ExerDecode, AnUntaggedPartSkipsOnlyWhatStandsInItsMiddle) {
                    {record, "<R><a/><z/><b/><d/></R>", R"(0049E "b")"}});
 }
 
+TEST(ExerDecode, AnElementThatIsSkippedEndsNothing) {
+    const Member items{"l", repeating("i")}, a{"a", null()}, c{"c", null(), optional},
+        d{"d", null(), optional};
+    const auto part = [](std::vector<Member> members) { return sequence("", members).untagged(); };
+    const Type record = sequence("R", {items, d}), bag = set("", {a, items}).automatic_tags();
+    const std::string two = "<i>1</i><z/><i>2</i>";
+    expect_values({
+        {record, "<R><z/><i>1</i><z><i>9</i></z>text<y/><i>2</i><z/><d/></R>", "{l {1, 2}, d NULL}", kSkip},
+        {record, "<R>" + two + "</R>", "0157E 'z'"},
+        {record.extensible(), "<R>" + two + "</R>", "{l {1, 2}}", kSkip},
+        {sequence("R", {a, items}), "<R><a/><i>1</i><a/><i>2</i></R>", "{a NULL, l {1, 2}}", kSkip},
+        {bag.named("R"), "<R>" + two + "<a/></R>", "{a NULL, l {1, 2}}", kSkip},
+        {bag.named("R"), "<R><a/><i>1</i><a/><i>2</i></R>", "{a NULL, l {1, 2}}", kSkip},
+        {bag.extensible().named("R"), "<R><a/><i>1</i><a/><i>2</i></R>", R"(0048E "a")", kSkip},
+        {sequence("R", {{"g", bag.untagged()}}), "<R><a/><i>1</i><a/><i>2</i></R>", "{g {a NULL, l {1, 2}}}",
+         kSkip},
+        {sequence("R", {{"g", bag.untagged()}}), "<R><a/><a/><i>1</i></R>", "{g {a NULL, l {1}}}", kSkip},
+        {list(bag.untagged()), "<L><a/><a/><i>1</i></L>", "{{a NULL, l {}}, {a NULL, l {1}}}", kSkip},
+        {choice("R", {items}), "<R>" + two + "</R>", "l : {1, 2}", kSkip},
+        {sequence("R", {{"g", part({items})}, d}), "<R>" + two + "<d/></R>", "{g {l {1, 2}}, d NULL}", kSkip},
+        {sequence("R", {{"g", part({a, c})}, d}), "<R><a/><z/><c/></R>", "{g {a NULL, c NULL}}", kSkip},
+        {sequence("R", {{"g", part({a, c}).extensible()}, d}), "<R><a/><d/></R>", "{g {a NULL}, d NULL}",
+         kSkip},
+        {list(part({a, items})), "<L><z/><a/>" + two + "<z/><a/><z/></L>",
+         "{{a NULL, l {1, 2}}, {a NULL, l {}}}", kSkip},
+        {list(part({c, d})), "<L><z/></L>", "{}", kSkip},
+        {sequence("R", {{"l", list(kEither).untagged()}}), "<R><n/><z/><n/></R>", "{l {n : NULL, n : NULL}}",
+         kSkip},
+        {sequence("R", {items, {"e", utf8().any_element()}}), "<R><i>1</i><z/></R>", R"({l {1}, e "<z/>"})",
+         kSkip},
+    });
+}
+
 TEST(ExerDecode, UseNil) {
     const auto nillable = [](const Type& content) {
         return sequence("R", {{"k", integer().attribute(), optional}, {"c", content, optional}}).use_nil();

@@ -163,8 +163,9 @@ TEST(ExerWildcards, AnyAttributes) {
         {open({{""}, true}), items({"a='1'"}), "0230S"},
         {x(sequence_of(utf8()).any_attributes()), R"({"a='1'"})", "<x><UTF8String>a='1'</UTF8String></x>"},
     });
-    for (const char* item : {"", " ", "a", "a=1", "a='1", "a='1'x", "='1'", "u a b='1'", "a='<'", "a='\x01'",
-                             "a='&'", "a='&own;'", "a='&#1;'", "a='&#x;'", "xmlns='urn:x'"})
+    for (const char* item :
+         {"", " ", "a", "a=1", "a='1", "a='1'x", "='1'", "u a b='1'", "a='1' b='2'", "a=b='1'", "a='<'",
+          "a='\x01'", "a='&'", "a='&own;'", "a='&#1;'", "a='&#x;'", "xmlns='urn:x'"})
         expect_documents({{any, items({item}), "0247S"}});
     expect_documents({comes_back_as(R"({k 1, any {"urn:d j=""2"""}})",
                                     {beside, R"({k 1, any {"urn:d j='2'"}})",

@@ -1,0 +1,70 @@
+// Who else could claim an element or an attribute whose name comes from a value.
+//
+// Names alone don't tell: a decoder that has passed a component takes its name for an unknown one, and relays
+// it. So the encoder works out where a decoder will stand, from its frames and from the values that it has
+// written, and then asks the decoder's own searches. Nothing is noted beforehand, and values without such
+// names pay nothing.
+#pragma once
+
+#include "exer/decode_plan.h"
+#include "exer/encoder.h"
+#include "exer/kept_tag.h"
+
+namespace qorvun {
+
+// It lies in work memory.
+class Rivals {
+public:
+    enum Subject : uint8_t {
+        Relayed,   // should be nobody's
+        Wildcard,  // should be that of the value that writes it; other wildcards don't count
+    };
+
+    // Of the element that `writer` is about to write: its first one, or a further one.
+    Rivals(const ExerValueFrame& writer, Subject subject, bool isFirst = true);
+
+    bool take(const ExdQName& element);
+
+private:
+    // A value in which a decoder looks for the element.
+    struct Rival {
+        TypeRef type;
+        const ExerTypeInfo* info;
+        FieldSearch search = {};
+        unsigned own = kNotListed;  // the child in which the writer lies
+    };
+
+    // These return whether a decoder has got into the frame's value, and will stay there.
+    bool look_at_components(const ExerValueFrame& frame);
+    bool look_at_choice(const ExerValueFrame& frame);
+    bool look_at_list(const ExerValueFrame& frame);
+
+    void add_open_end(const ExdChild& child, const ValueRef& held);
+    void add_open_end_of(const ValueRef& parent, const ExerTypeInfo& info, unsigned component);
+    void add_open_items(const ValueRef& list, const ExerTypeInfo& info);
+    FieldSearch behind_components(const ValueRef& value, const ExerTypeInfo& info, bool isOrdered,
+                                  unsigned end);
+    bool has_written(const ValueRef& parent, const ExerTypeInfo& info, unsigned component);
+    bool writes_element(const ExdChild& child, const ValueRef& held);
+
+    bool takes(const Rival& rival, const ExdQName& element);
+
+    ExerEncoder& encoder_;
+    World& world_;
+    ExdPlans plans_;
+    const Subject subject_;
+    bool hasBegun_;  // the value that is being looked out of has written an element
+    WorkVec<Rival> rivals_;
+};
+
+// Whether a decoder takes the element that USE-TYPE has kept for anything but an unknown alternative. `name`
+// is the one that the element of the CHOICE has.
+bool passes_for_known_type(const ExerValueFrame& choice, std::string_view name, const KeptTag& tag);
+
+// For an attribute in the start tag of a SEQUENCE or SET: the component that a decoder gives it to, or
+// kNotListed.
+unsigned component_of_attribute(const ExerValueFrame& sequence, const ExdQName& attribute);
+// ... whether it is an xsi:type or xsi:nil that a decoder obeys there.
+bool is_control_attribute(const ExerValueFrame& sequence, const ExdQName& attribute);
+
+}  // namespace qorvun
