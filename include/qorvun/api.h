@@ -15,7 +15,8 @@ extern "C" {
 
 /* ---- the world --------------------------------------------------------------------------------
  * A world holds the settings and the results of calls. The application owns its record, which may be static
- * or lie on the stack. No lock guards a world: each thread needs a world of its own.
+ * or lie on the stack. No lock guards a world: each thread needs a world of its own. Threads may start and
+ * end theirs at any time.
  *
  * A call that the application makes from a handler, a hook or any other function of its own is a call of its
  * own: it begins as an outermost one does, with the rules and flags that the application has set, and only
@@ -33,7 +34,9 @@ ZEQ_API int zeqinit(ZeqGlobal *world, ControlTable *table);
 ZEQ_API void zeqterm(ZeqGlobal *world);
 
 /* Starts `destination` with the table, links, memory functions and settings of `source`, for another thread.
- * It shares the objects that were added to object sets, so it ends, with zeqterm, before its source does. */
+ * Several threads may duplicate one source at once, while it runs no call. The decoding length isn't copied:
+ * under RESTRAIN a duplicate has no limit until it is given one. It shares the object sets that its source
+ * has changed (zeqAddInfoObject), so it ends, with zeqterm, before its source does. */
 ZEQ_API int zeqDupWorld(ZeqGlobal *source, ZeqGlobal *destination);
 
 /* ---- encoding and decoding --------------------------------------------------------------------
@@ -108,7 +111,7 @@ ZEQ_API uint64_t zeqGetBytesReadByDecoder(ZeqGlobal *world);
 ZEQ_API int zeqSetDecodingLength(ZeqGlobal *world, uint64_t length);
 ZEQ_API uint64_t zeqGetDecodingLength(ZeqGlobal *world);
 
-/* The octets that zeqEncode would write; 0 when it would fail. */
+/* The octets that zeqEncode would write, under COMPRESS those of the plain encoding; 0 when it would fail. */
 ZEQ_API uint64_t zeqDetermineEncodingLength(ZeqGlobal *world, int pdunum, void *value);
 
 /* All octets of the BER message whose beginning is in `input`; 0 while its length octets haven't come, and
@@ -282,9 +285,13 @@ ZEQ_API InfoObjectNode *zeqGetInfoObjectSet(ZeqGlobal *world, int set);
 /* The object whose UNIQUE field equals the value at `key`, or NULL. */
 ZEQ_API void *zeqGetInfoObject(ZeqGlobal *world, int set, void *key);
 
-/* Only this world sees the change. The object isn't copied: it must last until it is removed or the world
- * ends, and is removed by its address. ZEQ_SET_NOT_EXTENSIBLE, ZEQ_OBJECT_EXISTS (its key does),
- * ZEQ_OBJECT_NOT_FOUND. An added object stands first in the list. */
+/* The object isn't copied: it must last until it is removed or the world ends, and is removed by its address.
+ * ZEQ_SET_NOT_EXTENSIBLE, ZEQ_OBJECT_EXISTS (its key does), ZEQ_OBJECT_NOT_FOUND. An added object stands
+ * first in the list.
+ *
+ * The first such call gives the world its own copy of all sets; the control table stays as it is. Duplicates
+ * that are made from then on share that copy, and no lock guards it: each of these worlds sees what another
+ * changes, so change a set only while none of the others is in use. */
 ZEQ_API int zeqAddInfoObject(ZeqGlobal *world, int set, void *object);
 ZEQ_API int zeqRemoveInfoObject(ZeqGlobal *world, int set, void *object);
 

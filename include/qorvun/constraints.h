@@ -11,6 +11,9 @@
  * ZEQ_AUTO_ENCODE_WITHOUT_CHECKING_CONSTRAINT. Strings in linked segments, REALs of the mixed form, and
  * ObjectDescriptor, TeletexString, VideotexString, GraphicString, GeneralString, UTCTime and GeneralizedTime
  * held as texts are not checked; EMBEDDED PDV and CHARACTER STRING are not entered.
+ *
+ * Nor is an open type that holds an encoding, even with a decoded value beside it. So under DONT_FREE_ENCODED
+ * a decoding succeeds though such a value violates its constraints: give it to zeqCheckConstraints yourself.
  */
 #ifndef QORVUN_CONSTRAINTS_H
 #define QORVUN_CONSTRAINTS_H

@@ -26,8 +26,11 @@ enum EncodingRules {
  * component relation tells its type, and an encoder takes it from there. Without this flag both handle the
  * encoding alone. */
 #define AUTOMATIC_ENCDEC 0x2000u
-#define DONT_FREE_ENCODED 0x40000u /* ... and a decoder keeps the encoding beside the value */
-/* The same, under BER and XER, for components whose decoding the module defers. COMPRESS implies it. */
+/* ... and a decoder keeps the encoding beside the value. The constraints of that value are then not checked
+ * (qorvun/constraints.h). */
+#define DONT_FREE_ENCODED 0x40000u
+/* As AUTOMATIC_ENCDEC, under BER and XER, for components whose decoding the module defers. COMPRESS implies
+ * it. */
 #define IGNORE_DEFER_DECODING 0x400000u
 
 /* No constraint check. What would not fit its place is refused all the same. */

@@ -1,7 +1,8 @@
 /* What the init routine of generated code calls: it links the rules and services that the application was
  * built with, and hands over the tables they need. No table is copied: each must outlive the world. The other
  * rules and the constraint checker have headers of their own. Where those list handlers with the kinds that
- * they serve, the numbers are those of TypeKind in qorvun/table.h. */
+ * they serve, the numbers are those of TypeKind in qorvun/table.h. What is linked or handed over later counts
+ * from the world's next call. */
 #ifndef QORVUN_LINK_H
 #define QORVUN_LINK_H
 

@@ -45,7 +45,7 @@ typedef struct TimeStruct {
     int16_t second;
     int16_t millisecond;
     int16_t difference; /* minutes from UTC */
-    uint8_t utc;
+    uint8_t utc; /* "Z", and "+0000" of a GeneralizedTime: without flag and difference that is a local time */
 } TimeStruct;
 
 /* Contents octets of an OBJECT IDENTIFIER or RELATIVE-OID. */

@@ -1,7 +1,8 @@
 /* Process-wide variables of the library.
  *
  * An application may assign the first group before zeqinit, or define a variable of its own, which
- * then takes the place of the library's. The second group is written by the link functions.
+ * then takes the place of the library's. The second group is written by the link functions, under a lock
+ * and only when a value changes. An application that assigns any of them does so before its threads begin.
  */
 #ifndef QORVUN_VARIABLES_H
 #define QORVUN_VARIABLES_H

@@ -1,5 +1,5 @@
 // What the init routine of generated code hands over for the world to keep.
-#include "core/world.h"
+#include "core/start_up.h"
 #include "qorvun/link.h"
 
 using namespace qorvun;
@@ -13,18 +13,18 @@ const uint8_t* built_in_rules(const World& world) {
 }  // namespace
 
 void zeqSetExtParms(ZeqGlobal* record, ExtParmsBlock* block) {
-    World* world = world_of(record);
+    World* world = world_to_link(record);
     if (!world || !block) return;
     world->compilerVersion = block->compilerVersion & 0xFFF;
     world->schema.extParms = block->words;
 }
 
 void zeqLinkPropertySettingsConstraint(ZeqGlobal* record, const TimePropertyTable* table) {
-    if (World* world = world_of(record)) world->schema.timeProperties = table;
+    if (World* world = world_to_link(record)) world->schema.timeProperties = table;
 }
 
 void zeqInitUserFunctions(ZeqGlobal* record, UserFunctionTable* table) {
-    if (World* world = world_of(record)) world->userFunctions = table;
+    if (World* world = world_to_link(record)) world->userFunctions = table;
 }
 void zeqInitPrintFunctions(ZeqGlobal* record, UserFunctionTable* table) {
     zeqInitUserFunctions(record, table);

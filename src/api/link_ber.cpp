@@ -1,7 +1,8 @@
 // What generated code calls when it was built for BER, DER or CER.
 #include "api/link_real.h"
 #include "codec/decode_call.h"
-#include "core/world.h"
+#include "core/process_wide.h"
+#include "core/start_up.h"
 #include "qorvun/link.h"
 #include "qorvun/variables.h"
 
@@ -24,21 +25,21 @@ void real_is_linked() {}
 }  // namespace
 
 void zeqLinkBer(ZeqGlobal* record) {
-    world_of(record)->linked(Coder::Ber) = {zeqBerEncode, zeqBerDecode};
-    zeqPrintBerValueFp = zeqPrintBerValue;
-    zeqBerDecodeOpenTypeFp = zeqBerDecodeOpenType;
+    world_to_link(record)->linked(Coder::Ber) = {zeqBerEncode, zeqBerDecode};
+    set_process_wide(zeqPrintBerValueFp, zeqPrintBerValue);
+    set_process_wide(zeqBerDecodeOpenTypeFp, zeqBerDecodeOpenType);
 }
 
 void zeqLinkDer(ZeqGlobal* record) {
-    world_of(record)->derLinked = true;
+    world_to_link(record)->derLinked = true;
 }
 
 void zeqLinkCer(ZeqGlobal* record) {
-    world_of(record)->cerLinked = true;
+    world_to_link(record)->cerLinked = true;
 }
 
 void zeqLinkBerReal(ZeqGlobal* record) {
-    zeqBerEncRealFp = real_is_linked;
-    zeqBerDecRealFp = real_is_linked;
-    link_real_texts(*world_of(record));
+    set_process_wide(zeqBerEncRealFp, real_is_linked);
+    set_process_wide(zeqBerDecRealFp, real_is_linked);
+    link_real_texts(*world_to_link(record));
 }

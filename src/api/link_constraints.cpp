@@ -2,21 +2,23 @@
 #include "constraints/checker.h"
 #include "constraints/pattern.h"
 #include "constraints/real_check.h"
+#include "core/process_wide.h"
+#include "core/start_up.h"
 #include "qorvun/constraints.h"
 #include "qorvun/link.h"
 
 using namespace qorvun;
 
 void zeqLinkConstraintVelmarAware8(ZeqGlobal* record) {
-    zeqConstrainFp = zeqConstrain;
-    world_of(record)->constrainFunction = [](World& world, const ValueRef& value) {
+    set_process_wide(zeqConstrainFp, zeqConstrain);
+    world_to_link(record)->constrainFunction = [](World& world, const ValueRef& value) {
         Checker(world, {.partial = true}).checkAll(value);
     };
 }
 
 void zeqLinkUserConstraintVelmarAware8(ZeqGlobal* record) {
-    zeqConstrainFp = zeqUserConstrain;
-    world_of(record)->constrainFunction = [](World& world, const ValueRef& value) {
+    set_process_wide(zeqConstrainFp, zeqUserConstrain);
+    world_to_link(record)->constrainFunction = [](World& world, const ValueRef& value) {
         Checker(world, {.userOnly = true, .partial = true}).checkAll(value);
     };
 }
@@ -32,9 +34,9 @@ void zeqLinkUserConstraint(ZeqGlobal* record) {
 }
 
 void zeqLinkPatternConstraint(ZeqGlobal* record) {
-    world_of(record)->patternMatcher = zeq_re_match_rt;
+    world_to_link(record)->patternMatcher = zeq_re_match_rt;
 }
 
 void zeqLinkConstraintReal(ZeqGlobal* record) {
-    world_of(record)->checkFloatValueFn = checkFloatValue;
+    world_to_link(record)->checkFloatValueFn = checkFloatValue;
 }

@@ -1,5 +1,7 @@
 // What generated code calls when it was built for JSON.
 #include "codec/handlers.h"
+#include "core/process_wide.h"
+#include "core/start_up.h"
 #include "qorvun/json.h"
 #include "qorvun/variables.h"
 
@@ -7,22 +9,15 @@ using namespace qorvun;
 
 namespace {
 
-// Plans hold handlers and names, so what was worked out before is of no use any more.
-World& relinked(ZeqGlobal* record) {
-    World& world = *world_of(record);
-    world.plans = nullptr;
-    return world;
-}
-
 void link_trace_printer() {
-    zeqPrintJsonValueFp = reinterpret_cast<decltype(zeqPrintJsonValueFp)>(zeqPrintJsonValue);
+    set_process_wide(zeqPrintJsonValueFp, reinterpret_cast<decltype(zeqPrintJsonValueFp)>(zeqPrintJsonValue));
 }
 
 }  // namespace
 
 void zeqLinkDJson(ZeqGlobal* record, uint16_t count, const uint32_t* kinds,
                   JsonDecodeHandler* const* handlers) {
-    World& world = relinked(record);
+    World& world = *world_to_link(record);
     world.linked(Coder::Json).decode = zeqJsonDecode;
     link_trace_printer();
     assign_handlers(world.handlers.jsonDecodeHandlers, count, kinds, handlers);
@@ -30,7 +25,7 @@ void zeqLinkDJson(ZeqGlobal* record, uint16_t count, const uint32_t* kinds,
 
 void zeqLinkEJson(ZeqGlobal* record, uint16_t count, const uint32_t* kinds,
                   JsonEncodeHandler* const* handlers) {
-    World& world = relinked(record);
+    World& world = *world_to_link(record);
     world.linked(Coder::Json).encode = zeqJsonEncode;
     link_trace_printer();
     world.jsonIndent = 2;
@@ -38,5 +33,5 @@ void zeqLinkEJson(ZeqGlobal* record, uint16_t count, const uint32_t* kinds,
 }
 
 void zeqLinkJsonTable(ZeqGlobal* record, JsonInfoTable* table) {
-    relinked(record).jsonTypeInfo = table;
+    world_to_link(record)->jsonTypeInfo = table;
 }

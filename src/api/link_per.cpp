@@ -2,6 +2,8 @@
 #include "api/link_real.h"
 #include "codec/decode_call.h"
 #include "codec/handlers.h"
+#include "core/process_wide.h"
+#include "core/start_up.h"
 #include "qorvun/per.h"
 
 using namespace qorvun;
@@ -24,25 +26,25 @@ void real_is_linked(ZeqGlobal*, TypeRecord*) {}
 }  // namespace
 
 void zeqLinkPer(ZeqGlobal* record) {
-    world_of(record)->linked(Coder::Per) = {zeqPerEncode, zeqPerDecode};
-    zeqPrintPerValueFp = zeqPrintPerValue;
-    zeqPerDecodeOpenTypeFp = zeqPerDecodeOpenType;
+    world_to_link(record)->linked(Coder::Per) = {zeqPerEncode, zeqPerDecode};
+    set_process_wide(zeqPrintPerValueFp, zeqPrintPerValue);
+    set_process_wide(zeqPerDecodeOpenTypeFp, zeqPerDecodeOpenType);
 }
 
 void zeqLinkPerReal(ZeqGlobal* record) {
-    zeqPerEncRealFp = real_is_linked;
-    zeqPerDecRealFp = real_is_linked;
-    link_real_texts(*world_of(record));
+    set_process_wide(zeqPerEncRealFp, real_is_linked);
+    set_process_wide(zeqPerDecRealFp, real_is_linked);
+    link_real_texts(*world_to_link(record));
 }
 
 void zeqLink_DPerTime(ZeqGlobal* record, uint16_t count, const uint32_t* kinds,
                       PerTimeHandler* const* handlers) {
-    assign_handlers(world_of(record)->handlers.perTimeDecodeHandlers, count, kinds, handlers);
+    assign_handlers(world_to_link(record)->handlers.perTimeDecodeHandlers, count, kinds, handlers);
 }
 
 void zeqLink_EPerTime(ZeqGlobal* record, uint16_t count, const uint32_t* kinds,
                       PerTimeHandler* const* handlers) {
-    assign_handlers(world_of(record)->handlers.perTimeEncodeHandlers, count, kinds, handlers);
+    assign_handlers(world_to_link(record)->handlers.perTimeEncodeHandlers, count, kinds, handlers);
 }
 
 // One table describes all forms of TIME, so a handler only lets the coder go on, or doesn't.

@@ -1,6 +1,7 @@
 // What the REAL link function of every rule brings along: the texts of REAL values, and their checks.
 #pragma once
 
+#include "core/process_wide.h"
 #include "core/world.h"
 #include "qorvun/constraints.h"
 #include "qorvun/present.h"
@@ -9,7 +10,7 @@
 namespace qorvun {
 
 inline void link_real_texts(World& world) {
-    zeqPrintRealFp = zeqPrintReal;
+    set_process_wide(zeqPrintRealFp, zeqPrintReal);
     world.floatDisplayFn = GetDisplayValueOfFloatType;
     zeqLinkConstraintReal(world.record);
 }

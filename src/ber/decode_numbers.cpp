@@ -88,7 +88,7 @@ void BerDecoder::decode_time(Target target, Octets contents) {
     if (world_.canonical_ber() && !(compatibility & kUncanonicalTimes) && misses)
         return report(world_, Row::TimeNotUtc);
     if (!scanned.complete || scanned.fields < (isUtc ? 5 : 3)) return report(world_, Row::ValueMisencoded);
-    if (world_.canonical_ber() && !scanned.time.utc && !(compatibility & kLocalTime))
+    if (world_.canonical_ber() && !scanned.ends_in_z() && !(compatibility & kLocalTime))
         return report(world_, Row::TimeNotUtc);
 
     const TimeStruct time = time_value(scanned);

@@ -1,6 +1,7 @@
 // REAL: binary, decimal and special values (X.690 8.5) into a number or a text.
 #include "ber/decoder.h"
 #include "codec/real_sink.h"
+#include "core/process_wide.h"
 #include "qorvun/variables.h"
 #include "values/real/binary_real.h"
 #include "values/real/decimal_real.h"
@@ -9,7 +10,7 @@ namespace qorvun {
 
 void BerDecoder::decode_real(Target target, Octets contents) {
     const ValueSlot slot = slot_of(target);
-    if (!zeqBerDecRealFp) fail(world_, Row::RealNotLinked);
+    if (!process_wide(zeqBerDecRealFp)) fail(world_, Row::RealNotLinked);
     if (contents.empty()) return store_real(world_, slot, 0);
     const unsigned first = contents[0];
     const Octets rest = contents.subspan(1);

@@ -44,9 +44,7 @@ std::span<const uint8_t> BerEncoder::checked_octets(const ValueRef& value) {
         while (octets.size() > 1 && (octets.back() == ' ' || octets.back() == 0))
             octets = octets.first(octets.size() - 1);
 
-    const bool isTimeText = kind == Kind::CharsTerminated &&
-                            (type.universalTag == kUtcTime || type.universalTag == kGeneralizedTime);
-    if (isTimeText && (checking_ || canonical_))
+    if (is_checked_time(value.type) && (checking_ || canonical_))
         octets =
             as_octets(time_text_to_encode(world_, as_text(octets), static_cast<TimeType>(type.universalTag)));
     else if (checking_)

@@ -6,6 +6,7 @@
 #include "ber/iso_layout.h"
 #include "codec/contents_octets.h"
 #include "codec/trace_path.h"
+#include "core/process_wide.h"
 #include "model/names.h"
 #include "qorvun/variables.h"
 #include "values/time/time_checks.h"
@@ -176,7 +177,7 @@ uint8_t* BerEncoder::encode_unsigned(const ValueRef& value, uint8_t* at) {
 }
 
 uint8_t* BerEncoder::encode_real(const ValueRef& value, uint8_t* at) {
-    if (!zeqBerEncRealFp) fail(world_, Row::RealNotLinked);
+    if (!process_wide(zeqBerEncRealFp)) fail(world_, Row::RealNotLinked);
     const bool rewrites = canonical_ && !is_set(world_, kStoredDecimalText);
     uint8_t room[kLongestBinaryReal];
     const auto contents =

@@ -257,6 +257,14 @@ Hooks hooks_for(const World& world, const ReferencingRecord& record) {
     return isOwn ? Hooks::PassedOver : Hooks::Asked;
 }
 
+// PER and OER say how long the contents are, and those of no bits may take an octet. Under the other rules
+// the decoder sees to what follows its value, and an application's hook answers for itself.
+bool leaves_octets(const ReferencingRecord& record, uint64_t bits, uint64_t octets) {
+    const Coder coder = find_rules(record.encodingRules)->coder;
+    return (coder == Coder::Per || coder == Coder::Oer) && !record.hadHooks &&
+           octets > std::max<uint64_t>((bits + 7) / 8, 1);
+}
+
 void decode_waiting(World& world, const ReferencingRecord& record) {
     CallState& call = world.call;
     const Restore path(call.errorContext);
@@ -279,9 +287,12 @@ void decode_waiting(World& world, const ReferencingRecord& record) {
     void* decoded = nullptr;
     const ContainedString* const strings = call.containedStrings;
     call.inputReferenced = false;
-    zeqDecodeInternalType(world, record.encodingRules, pdunum, encoding, &decoded, 0,
-                          hooks_for(world, record));
+    const uint64_t bits = zeqDecodeInternalType(world, record.encodingRules, pdunum, encoding, &decoded, 0,
+                                                hooks_for(world, record));
     if (!decoded) return;
+    if (world.mode.callFlags & OLD_STRICT_ENCODING_DECODING_RULES &&
+        leaves_octets(record, bits, encoding.size()))
+        fail(world, Row::ValueMisencoded);
     store_decoded(world, openType, pdunum, decoded);
     if (call.inputReferenced || world.mode.callFlags & DONT_FREE_ENCODED) return;
     if (!octets_in_input(world, record.type, {record.inputIsTemporary})) {

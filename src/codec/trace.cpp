@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "core/memory/work_text.h"
+#include "core/process_wide.h"
 #include "core/restore.h"
 #include "model/fields.h"
 #include "qorvun/return_codes.h"
@@ -121,12 +122,23 @@ void zeqtrace(World& world, const TraceRecord& line) {
         return;
     }
     using Printer = int (*)(ZeqGlobal*, TraceRecord*);
-    const Printer printers[] = {
-        zeqPrintBerValueFp, zeqPrintPerValueFp,  zeqPrintPerValueFp, zeqPrintBerValueFp,  nullptr,
-        zeqPrintXerValueFp, zeqPrintXerValueFp,  zeqPrintBerValueFp, zeqPrintEXERValueFp, zeqPrintOerValueFp,
-        zeqPrintOerValueFp, zeqPrintJsonValueFp, zeqPrintPerValueFp, zeqPrintPerValueFp};
+    static constexpr const Printer* kPrinters[] = {&zeqPrintBerValueFp,
+                                                   &zeqPrintPerValueFp,
+                                                   &zeqPrintPerValueFp,
+                                                   &zeqPrintBerValueFp,
+                                                   nullptr,
+                                                   &zeqPrintXerValueFp,
+                                                   &zeqPrintXerValueFp,
+                                                   &zeqPrintBerValueFp,
+                                                   &zeqPrintEXERValueFp,
+                                                   &zeqPrintOerValueFp,
+                                                   &zeqPrintOerValueFp,
+                                                   &zeqPrintJsonValueFp,
+                                                   &zeqPrintPerValueFp,
+                                                   &zeqPrintPerValueFp};
     const uint32_t rules = world.record->encodingRules;
-    const Printer print = rules < std::size(printers) ? printers[rules] : nullptr;
+    const Printer print =
+        rules < std::size(kPrinters) && kPrinters[rules] ? process_wide(*kPrinters[rules]) : nullptr;
     if (!print) fail(world, Row::TracingNotLinked);
     print(world.record, const_cast<TraceRecord*>(&line));
 }

@@ -3,6 +3,7 @@
 #include "codec/text_checks.h"
 #include "constraints/checker.h"
 #include "core/call.h"
+#include "core/process_wide.h"
 #include "core/restore.h"
 #include "model/enumerators.h"
 #include "values/characters.h"
@@ -160,7 +161,7 @@ void Checker::check_decoded(ContextFrame& frame, const OpenTypeRef& open) {
 
 // By the checker that is linked, if there is a decoded value.
 void Checker::enter_decoded(ContextFrame& frame, const OpenTypeRef& open) {
-    const auto linkedChecker = zeqConstrainFp;
+    const auto linkedChecker = process_wide(zeqConstrainFp);
     const int pdunum = static_cast<int>(open.pdu_number());
     if (!linkedChecker || !pdunum || !open.decoded()) return;
     const Restore kind(frame.kind);

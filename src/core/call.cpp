@@ -3,6 +3,7 @@
 #include <new>
 
 #include "core/inner_call.h"
+#include "core/process_wide.h"
 #include "core/restore.h"
 #include "core/trap.h"
 #include "qorvun/variables.h"
@@ -135,7 +136,7 @@ TypeRef find_pdu(const World& world, int64_t pdunum, bool decoding) {
 void run_checker(World& world, int pdunum, void* value) {
     const Restore checking(world.mode.checking);
     world.mode.checking = true;
-    const int code = zeqConstrainFp(world.record, pdunum, value, world.record->controlTable);
+    const int code = process_wide(zeqConstrainFp)(world.record, pdunum, value, world.record->controlTable);
     if (code) throw Raised{world.lastErrorRow, code};
 }
 

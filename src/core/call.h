@@ -8,6 +8,7 @@
 #include <type_traits>
 #include <utility>
 
+#include "core/process_wide.h"
 #include "core/savepoint.h"
 #include "qorvun/variables.h"
 
@@ -68,7 +69,8 @@ void run_checker(World& world, int pdunum, void* value);
 // Has the value of a running call checked by the linked constraint checker, when the call's flags let it. A
 // violation ends the call.
 inline void check_constraints(World& world, int pdunum, void* value) {
-    if (zeqConstrainFp && !(world.mode.callFlags & NOCONSTRAIN) && world.schema.has_constraints())
+    if (process_wide(zeqConstrainFp) && !(world.mode.callFlags & NOCONSTRAIN) &&
+        world.schema.has_constraints())
         run_checker(world, pdunum, value);
 }
 

@@ -1,5 +1,25 @@
-// Services that link functions set for the whole process.
+// Services that link functions set for the whole process, and the lock under which they do.
+#include <mutex>
+
+#include "core/process_wide.h"
 #include "qorvun/variables.h"
+
+namespace qorvun {
+
+namespace {
+
+std::mutex writing;
+
+}  // namespace
+
+ProcessWideLock::ProcessWideLock() {
+    writing.lock();
+}
+ProcessWideLock::~ProcessWideLock() {
+    writing.unlock();
+}
+
+}  // namespace qorvun
 
 int (*zeqConstrainFp)(ZeqGlobal*, int, void*, ControlTable*) = nullptr;
 int (*zeqCmpValueFp)(ZeqGlobal*, int, void*, void*) = nullptr;

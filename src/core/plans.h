@@ -1,8 +1,8 @@
 // What follows from a type alone is worked out once, into a small plan that the world keeps.
 //
 // Each room has plans of its own shape, and the world knows none of them: it keeps one array for each shape,
-// with a place for every type, until it gets another control table. A plan that is all `Plan{}` has not been
-// worked out yet. What a plan points to comes from lasting_room().
+// with a place for every type, until it gets another control table or another link. A plan that is all
+// `Plan{}` has not been worked out yet. What a plan points to comes from lasting_room().
 #pragma once
 
 #include <memory>

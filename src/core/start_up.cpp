@@ -12,6 +12,7 @@
 #include "core/alphabet_index.h"
 #include "core/memory/memory.h"
 #include "core/namespace_table.h"
+#include "core/process_wide.h"
 #include "core/rules.h"
 
 namespace qorvun {
@@ -27,7 +28,8 @@ void* zeqUserRealloc(ZeqGlobal* record, void* address, uint64_t size) {
 }
 
 void zeqMinit(ZeqGlobal* record) {
-    zeqMemManagerID = 0;
+    const ProcessWideLock lock;
+    if (zeqMemManagerID) zeqMemManagerID = 0;
     if (!asn1chop) asn1chop = 35;
     if (!mallocp) mallocp = malloc;
     if (!freep) freep = free;
@@ -51,6 +53,14 @@ void change_table(World& world) {
     world.plans = nullptr;
     // A walk that waits for a function of the application goes on with the plans that it has.
     if (!world.in_call() && !world.callsSetAside) release_lasting_pieces(world);
+}
+
+World* world_to_link(ZeqGlobal* record) {
+    World* const world = world_of(record);
+    if (!world) return nullptr;
+    world->plans = nullptr;
+    if (world->lasting.chunks) change_table(*world);  // or linking again and again would pile them up
+    return world;
 }
 
 namespace {

@@ -30,7 +30,8 @@ const JsonDirection JsonDecoderState::kDirection{handler_for,
                                                  reinterpret_cast<AnyHandler>(_zeq_dj_unbnd_char)};
 
 void JsonDecoderState::_zeq_dj_Type(const ValueSlot& slot) {
-    _zeq_dj_Type(description.plan_of(slot.type.record()).way, slot);
+    // An outermost text may need more room than the short way gives.
+    _zeq_dj_Type({&slot.type.record(), description.plan_of(slot.type.record()).way.handler}, slot);
 }
 
 void* JsonDecoderState::_zeq_dj_decode_PDU(Frame& frame, int pdunum) {
@@ -66,8 +67,12 @@ void decode_PDU(World& world, DecodeCall& call) {
     const PositionsFrom positions(world, state.in);
     state.in.zeqJGetToken();
     state._zeq_dj_Type(ValueSlot::outermost(world, type, call.value));
-    // White space behind a contained value belongs to it: it may have to fill its string.
-    if (world.mode.nestedCall) state.in.skip_spaces();
+    if (world.mode.nestedCall) {
+        // White space behind a contained value belongs to it: it may have to fill its string.
+        state.in.skip_spaces();
+        if (state.is_strict() && state.in.consumed() < call.input.size())
+            fail(world, Row::ContainedLengthMismatch);
+    }
     call.consumed = state.in.consumed();
 }
 

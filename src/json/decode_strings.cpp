@@ -23,12 +23,21 @@ Octets fitting_text(JsonDecodeFrame& frame, Octets text, uint64_t limit) {
 void check_characters(JsonDecodeFrame& frame, Octets text, bool isPlain) {
     World& world = frame.state.world;
     const uint64_t tag = frame.type->universalTag;
-    if (tag == kUtcTime || tag == kGeneralizedTime) {
+    if (is_checked_time(frame.slot.type)) {
         check_time(world, as_text(text), static_cast<TimeType>(tag));
     } else if (holds_utf8(*frame.type)) {
         const bool isCounted = isPlain && tag == kUtf8String && text.size() <= utf8_limit(*frame.type);
         if (!isCounted) check_decoded_text(world, frame.slot.type, text);
     }
+}
+
+// A PDU whose C type is an array of characters gets all of it, however short its text is.
+uint8_t* new_characters(World& world, const ValueSlot& slot, uint64_t count) {
+    const TypeRecord& type = slot.type.record();
+    const bool isArray = slot.ownMemory && !behind_pointer(type) && bounded(type) &&
+                         slot.type.traits().storage == Storage::Terminated;
+    return isArray ? new_value(world, slot, std::max(type.valueSize, count + 1)).place
+                   : new_string(world, slot, count);
 }
 
 // ---- digits
@@ -170,7 +179,7 @@ void _zeq_dj_unbnd_char(JsonDecodeFrame* frame) {
         !extensible(type) && !holds_utf8(type))
         fail(state.world, Row::SizeViolated, text.size());
     if (state.checking) check_characters(*frame, text, string.isPlain);
-    std::ranges::copy(text, new_string(state.world, slot, text.size()));
+    std::ranges::copy(text, new_characters(state.world, slot, text.size()));
 }
 QORVUN_ALSO_NAMED(_zeq_dj_unbnd_char, _zeq_dj_nlltrm_char, _zeq_dj_pad_char);
 

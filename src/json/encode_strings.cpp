@@ -34,7 +34,7 @@ void write_characters(JsonValueFrame& frame, Octets text) {
     JsonEncoderState& state = frame.state;
     const uint64_t tag = frame.type->universalTag;
     if (state.checking) {
-        if (tag == kUtcTime || tag == kGeneralizedTime)
+        if (is_checked_time(frame.value.type))
             check_time(state.world, as_text(text), static_cast<TimeType>(tag));
         else if (tag == kOidIri || tag == kRelativeOidIri)
             check_text_to_encode(state.world, frame.value.type, text);

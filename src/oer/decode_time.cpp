@@ -21,7 +21,7 @@ const uint8_t* Decoder::decode_useful_time(const ValueSlot& slot, const uint8_t*
     const TimeStruct time = time_value(scanned);
     if (checking_)
         if (const TimeFault fault = range_fault(time, type)) fail(world_, fault.row, fault.value);
-    if (canonical_ && !time.utc) fail(world_, Row::TimeNotUtc);
+    if (canonical_ && !scanned.ends_in_z()) fail(world_, Row::TimeNotUtc);
     store(new_value(world_, slot).place, time);
     trace_.note(length, [&] { return trace_characters(world_, text.data(), length); });
     return at;

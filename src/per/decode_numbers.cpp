@@ -3,6 +3,7 @@
 #include "codec/real_sink.h"
 #include "codec/string_sink.h"
 #include "codec/text_checks.h"
+#include "core/process_wide.h"
 #include "per/decoder.h"
 #include "qorvun/variables.h"
 #include "values/real/real_in_call.h"
@@ -186,7 +187,7 @@ void Decoder::store_decimal(const ValueSlot& slot, Octets contents) {
 
 Bit Decoder::decode_real(const Plan& plan, uint8_t* place, Bit at) {
     const Frame frame(world_, plan.type);
-    if (!zeqPerDecRealFp) fail(world_, Row::RealNotLinked);
+    if (!process_wide(zeqPerDecRealFp)) fail(world_, Row::RealNotLinked);
     const ValueSlot slot = slot_of(plan, place);
     const Octets contents = read_contents(at);
     const unsigned first = contents.empty() ? 0 : contents[0];

@@ -1,5 +1,6 @@
 // BOOLEAN, NULL, INTEGER of any size, ENUMERATED, REAL and OBJECT IDENTIFIER.
 #include "codec/contents_octets.h"
+#include "core/process_wide.h"
 #include "per/encoder.h"
 #include "qorvun/variables.h"
 
@@ -117,7 +118,7 @@ Bit Encoder::encode_huge(const Plan& plan, uint8_t* place, Bit at) {
 
 Bit Encoder::encode_real(const Plan& plan, uint8_t* place, Bit at) {
     const Frame frame(world_, plan.type);
-    if (!zeqPerEncRealFp) fail(world_, Row::RealNotLinked);
+    if (!process_wide(zeqPerEncRealFp)) fail(world_, Row::RealNotLinked);
     uint8_t room[kLongestBinaryReal];
     const DecimalText style =
         is_set(world_, kStoredDecimalText) ? DecimalText::Stored : DecimalText::Canonical;

@@ -4,6 +4,7 @@
 
 #include "core/application_call.h"
 #include "core/call.h"
+#include "core/process_wide.h"
 #include "core/restore.h"
 #include "core/user_functions.h"
 #include "model/named_numbers.h"
@@ -146,9 +147,10 @@ private:
     }
 
     void print_real(const ValueRef& value) {
-        if (!zeqPrintRealFp) return out_.add("<REAL code not linked>");
+        if (!process_wide(zeqPrintRealFp)) return out_.add("<REAL code not linked>");
         out_.finish();
-        zeqPrintRealFp(world_.record, const_cast<TypeRecord*>(&value.type.record()), value.place);
+        process_wide(zeqPrintRealFp)(world_.record, const_cast<TypeRecord*>(&value.type.record()),
+                                     value.place);
     }
 
     // ---- structured values

@@ -8,6 +8,7 @@
 #include "core/application_call.h"
 #include "core/call.h"
 #include "core/memory/memory.h"
+#include "core/process_wide.h"
 #include "model/bits.h"
 #include "qorvun/values.h"
 #include "qorvun/variables.h"
@@ -129,9 +130,9 @@ public:
     bool same_value(const ValueRef& a, const ValueRef& b) {
         if (!a.place || !b.place) return a.place == b.place;
         if (manner_ == Manner::Quick && needs_linked_comparer(a.type.kind())) {
-            if (!zeq_compare_themFp) fail(world_, Row::ComparatorNotLinked);
+            if (!process_wide(zeq_compare_themFp)) fail(world_, Row::ComparatorNotLinked);
             const ValueCursor first{a}, second{b};
-            return zeq_compare_themFp(world_.record, &first, &second) == 0;
+            return process_wide(zeq_compare_themFp)(world_.record, &first, &second) == 0;
         }
         switch (a.type.family()) {
             case Family::Unused:

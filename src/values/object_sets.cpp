@@ -5,6 +5,7 @@
 
 #include "core/call.h"
 #include "core/memory/memory.h"
+#include "core/start_up.h"
 #include "qorvun/link.h"
 #include "qorvun/values.h"
 #include "values/compare.h"
@@ -283,7 +284,7 @@ int64_t getPduNumber(const TypeRef& objectClass, void* object, const FieldRecord
 using namespace qorvun;
 
 void zeqInitObjectSetInfo(ZeqGlobal* record, uint8_t* flags) {
-    World& world = *world_of(record);
+    World& world = *world_to_link(record);
     if (const auto releaseCopy = std::exchange(world.terminationHook, nullptr)) releaseCopy(record);
     world.objectSets = true;
     world.objectSetsOf = world.schema.table;

@@ -100,11 +100,11 @@ int set_time(ZeqGlobal* world, TimeStruct* time, const char* text, TimeType type
 
     for (; digits < 3; ++digits) fraction *= 10;
     for (; digits > 3; --digits) fraction /= 10;
-    const bool utc = difference == 1;
+    // Of the difference that came with the numbers, 0 may be a local time and 1 a 'Z'.
+    const TimeStruct zone = scan_time(text, type).time;
     const auto number = [](auto value) { return static_cast<int16_t>(value); };
-    *time = {number(f[0]), number(f[1]), number(f[2]),     number(f[3]),
-             number(f[4]), number(f[5]), number(fraction), number(utc ? 0 : difference),
-             utc};
+    *time = {number(f[0]), number(f[1]),     number(f[2]),    number(f[3]), number(f[4]),
+             number(f[5]), number(fraction), zone.difference, zone.utc};
     return 0;
 }
 

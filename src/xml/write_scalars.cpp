@@ -4,7 +4,6 @@
 #include <charconv>
 
 #include "codec/number_texts.h"
-#include "values/decimal_fields.h"
 #include "values/octet_texts.h"
 #include "values/time/time_checks.h"
 
@@ -128,15 +127,7 @@ std::string_view _zeq_ex_format_time(World& world, const TimeStruct& time, TimeT
                                      std::span<char, kLongestTime> room) {
     const TimeStyle style{.checked = !(world.mode.callFlags & NOCONSTRAIN),
                           .inUtc = world.record->encodingRules == ZEQ_CXER};
-    const std::string_view text = useful_time_text(world, time, type, style, room);
-    if (style.inUtc && type == TimeType::Generalized) {
-        // A year that has left its four digits must not come in again at the other end.
-        std::string_view rest = text;
-        uint16_t year = 0;
-        take_digits(rest, 4, year);
-        if (std::abs(year - time.year) > 1) fail(world, Row::TimeOutOfRange);
-    }
-    return text;
+    return useful_time_text(world, time, type, style, room);
 }
 
 void write_time(XmlOut& out, const ValueRef& value) {

@@ -4,6 +4,7 @@
 #include "core/memory/memory.h"
 #include "qorvun/constraints.h"
 #include "qorvun/link.h"
+#include "qorvun/oer.h"
 #include "qorvun/present.h"
 #include "qorvun/values.h"
 #include "support/codec_trials.h"
@@ -62,6 +63,8 @@ protected:
     static bool is_one_of(std::initializer_list<uint32_t> rules) {
         return std::ranges::count(rules, GetParam().number);
     }
+
+    static bool checks_counted_times() { return is_one_of({ZEQ_PER_ALIGNED, ZEQ_CUPER, ZEQ_OER, ZEQ_COER}); }
 
     const Type number = integer().named("Number"), flag = boolean().named("Flag");
     const Type text = octets().flags(ZEQ_TYPE_REFERS_TO_INPUT).named("Text");
@@ -444,6 +447,77 @@ TEST_P(UnderEveryRule, AValueFromOerHasNoRoomToSpareAndNeedsNone) {
     }
 }
 
+TEST_P(UnderEveryRule, AYearThatLeavesItsDigitsOnTheWayToUtcIsRefused) {
+    const bool movesToUtc = is_one_of({ZEQ_DER, ZEQ_PER_ALIGNED, ZEQ_CUPER, ZEQ_COER, ZEQ_CXER});
+    for (const Store store : {Store::Native, Store::Terminated})
+        for (const uint32_t flags : {0u, NOCONSTRAIN})
+            for (const char* const value : {R"("99991231235959-0100")", R"("00000101000001+0100")"}) {
+                const Type time = generalized_time(store);
+                start({time}, flags);
+                const std::string result = there_and_back(time, value);
+                EXPECT_TRUE(result.starts_with(movesToUtc ? "E0012S" : value))
+                    << time.form() << ": " << result;
+            }
+}
+
+TEST_P(UnderEveryRule, ADifferenceOfZeroIsUtcButNotCanonical) {
+    for (const std::string zone : {"+0000", "-00"}) {
+        const Type sender =
+            (checks_counted_times() ? visible() : generalized_time(Store::Pointer)).named("T");
+        const Type received = generalized_time().named("T");
+        const std::string encoding = start({sender}).encode(sender, '"' + ("20200101101112" + zone) + '"');
+        TestWorld& world = start({received});
+        const std::string result = world.decode(received, encoding);
+        if (is_one_of({ZEQ_DER, ZEQ_COER, ZEQ_CXER}))
+            EXPECT_NE(world.code(), 0) << result;
+        else
+            EXPECT_EQ(result, R"("20200101101112Z")");
+    }
+}
+
+TEST_P(UnderEveryRule, ACountedTimeMayHaveALeapSecond) {
+    const std::string leapSecond = R"("19981231235960Z")";
+    for (const Store store : {Store::Pointer, Store::Inline, Store::Terminated}) {
+        const Type time =
+            store == Store::Inline ? generalized_time(store).capacity(20) : generalized_time(store);
+        start({time});
+        const std::string result = there_and_back(time, leapSecond);
+        EXPECT_TRUE(
+            result.starts_with(store == Store::Terminated || checks_counted_times() ? "E0012S" : leapSecond))
+            << result;
+    }
+}
+
+TEST_P(UnderEveryRule, UnderStrictFlagsAnOpenTypeThatWaitedLeavesNothingUnread) {
+    const Type nothing = null().named("Nothing");
+    const auto set = object_set(object_class({{"code", integer(), unique}, {"type", type_field()}}),
+                                {"{code 1, type Number}", "{code 2, type Nothing}"});
+    const Type rec = sequence("Rec", {{"value", open_type().selected_by({set, "type", "code", "code"})},
+                                      {"code", integer()}})
+                         .automatic_tags();
+    TestWorld& world = start({rec, number, nothing}, AUTOMATIC_ENCDEC | STRICT_ENCODING_DECODING_RULES);
+    for (const char* const value : {"{value Number : 1, code 1}", "{value Nothing : NULL, code 2}"})
+        EXPECT_EQ(there_and_back(rec, value), value);
+
+    // Elsewhere the contents end where their own tags say.
+    if (is_one_of({ZEQ_JSON})) {
+        EXPECT_EQ(world.decode(rec, R"({"value":1-2,"code":1})").substr(0, 6), "D0355S");
+    } else if (is_one_of({ZEQ_PER_ALIGNED, ZEQ_CUPER, ZEQ_OER, ZEQ_COER})) {
+        EXPECT_EQ(world.decode(rec, "03 01 01 00 01 01").substr(0, 6), "D0037E");
+    }
+}
+
+TEST_P(UnderEveryRule, LinkingAgainAndAgainTakesNoMoreMemory) {
+    TestWorld& world = start({number});
+    void* const value = world.make(number, "5");
+    const uint64_t before = CountingMemory::live();
+    for (int i = 0; i < 500; ++i) {
+        zeqInitUserFunctions(world, nullptr);
+        ASSERT_EQ(encode(number, value), 0);
+    }
+    EXPECT_LE(CountingMemory::live(), before + 1);
+}
+
 INSTANTIATE_TEST_SUITE_P(, UnderEveryRule, testing::ValuesIn(kRules), testing::PrintToStringParamName());
 
 // OER has no lengths to skip by, so it follows the type through an element that finds no room.
@@ -461,6 +535,33 @@ TEST(SkippedLevels, CountUnderOer) {
         };
         EXPECT_EQ(with_second(kUsualNestingLimit), first + "}}");
         EXPECT_EQ(with_second(kUsualNestingLimit + 1).substr(0, 6), "D0185E");
+    }
+}
+
+TEST(LaterLink, MeetsNoPlanThatWasMadeBeforeIt) {
+    // Its name record says that the table of functions tells where the second root begins.
+    const Type rec = sequence("\x10\x20\x01S", {{"a", null()}, {"z", integer()}}).extensible();
+    UserFunctionTable functions[] = {nullptr, reinterpret_cast<UserFunctionTable>(1)};
+    const uint32_t kinds[] = {ZEQ_KIND_SEQUENCE};  // and no longer those of its components
+    OerDecodeHandler* const oer[] = {_zeq_do_seq};
+    JsonDecodeHandler* const json[] = {_zeq_dj_seq};
+    const struct {
+        uint32_t rules;
+        const char* encoding;
+        Link later;
+        const char* result;
+    } cases[] = {
+        {ZEQ_OER, "00 01 02", [&](ZeqGlobal* w) { zeqLinkDOer(w, 1, kinds, oer); }, "D0002S"},
+        {ZEQ_JSON, R"({"a":null,"z":2})", [&](ZeqGlobal* w) { zeqLinkDJson(w, 1, kinds, json); }, "D0002S"},
+        {ZEQ_XER, "<S><a/><z>2</z><x/></S>", [&](ZeqGlobal* w) { zeqInitUserFunctions(w, functions); },
+         "D0157E"},
+    };
+    for (const auto& [rules, encoding, later, result] : cases) {
+        TestWorld world({rec}, {.links = {link_oer, link_json, link_xer}});
+        world.use(rules);
+        EXPECT_EQ(world.decode(rec, encoding), "{a NULL, z 2}");
+        later(world);
+        EXPECT_EQ(world.decode(rec, encoding).substr(0, 6), result) << encoding;
     }
 }
 

@@ -58,6 +58,15 @@ int write_sum(ZeqGlobal* world, void* value, void* referenced, UserEncodingResul
     return 0;
 }
 
+TEST(JsonCall, AnOutermostArrayOfCharactersGetsItsWholeRoom) {
+    const Type name = visible(Store::Terminated).size(1, 20);
+    JsonWorld world({name});
+    for (const char* const text : {R"("ab")", R"("a\u0062")"}) {
+        EXPECT_EQ(world.decode(name, text), R"("ab")");
+        EXPECT_GE(zeqGetDecodingLength(world), 21u) << text;
+    }
+}
+
 TEST(JsonCall, AFunctionOfTheApplicationWritesAValue) {
     // Flag 2 with entry 1; flags 9 and 10 with entries 2 and 1.
     const Type earlier = integer().named(

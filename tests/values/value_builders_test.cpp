@@ -89,9 +89,9 @@ TEST(ValueBuilders, KeepMillisecondsAndZone) {
         const char* text;
         int millisecond, difference, utc;
     } kCases[] = {
-        {"20200101103015.5Z", 500, 0, 1},
-        {"20200101103015.12345+0130", 123, 90, 0},
-        {"20200101103015.0009", 0, 0, 0},
+        {"20200101103015.5Z", 500, 0, 1}, {"20200101103015.12345+0130", 123, 90, 0},
+        {"20200101103015.0009", 0, 0, 0}, {"20200101103015+0000", 0, 0, 1},
+        {"20200101103015+0001", 0, 1, 0},
     };
     for (const auto& [text, millisecond, difference, utc] : kCases) {
         SCOPED_TRACE(text);

@@ -45,7 +45,9 @@ std::string_view time_text_to_encode(World& world, std::string_view text, TimeTy
     const std::optional<ScannedTime> scanned = check_time(world, text, type);
     if (!scanned) return text;
     auto* const room = static_cast<char*>(work_room(world, text.size() + kCanonicalTimeGrowth));
-    return {room, put_canonical_time(room, *scanned, type)};
+    const char* const end = put_canonical_time(room, *scanned, type);
+    if (!end) fail(world, Row::TimeOutOfRange);
+    return {room, end};
 }
 
 std::string_view canonical_iso_time(World& world, std::string_view text) {

@@ -9,6 +9,14 @@
 
 namespace qorvun {
 
+// Whether a string is checked as a UTCTime or GeneralizedTime: but for PER and OER, only one that ends with
+// NUL is. With a count it passes as it is, which is how an application carries a time that the checks refuse,
+// such as a leap second.
+inline bool is_checked_time(const TypeRef& type) {
+    return type.kind() == Kind::CharsTerminated &&
+           (type->universalTag == kUtcTime || type->universalTag == kGeneralizedTime);
+}
+
 // Raises what is wrong with a UTCTime or GeneralizedTime, once. A text that is right but not canonical, under
 // rules that want it canonical, is an error too, except for an encoder: it gets the scanned text back and
 // writes put_canonical_time instead.

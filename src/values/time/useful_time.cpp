@@ -15,6 +15,7 @@ constexpr int16_t TimeStruct::*kFields[] = {&TimeStruct::year, &TimeStruct::mont
                                             &TimeStruct::hour, &TimeStruct::minute, &TimeStruct::second};
 
 constexpr int kMinutesOfDay = 24 * 60;
+constexpr int kLastYear = 9999;
 
 // Length of the last field present, which the fraction divides.
 uint32_t unit_seconds(const ScannedTime& scanned) {
@@ -45,7 +46,7 @@ void drop_trailing_zeros(Fraction& fraction) {
 bool take_zone(std::string_view& text, ScannedTime& scanned) {
     scanned.zone = text[0];
     text.remove_prefix(1);
-    if (scanned.zone == 'Z' || scanned.zone == 'z') {
+    if (scanned.ends_in_z()) {
         scanned.time.utc = 1;
         return true;
     }
@@ -87,6 +88,7 @@ ScannedTime scan_time(std::string_view text, TimeType type) {
         if (scanned.fraction.empty()) return scanned;
     }
     scanned.complete = text.empty() ? !utc : take_zone(text, scanned) && text.empty();
+    if (!utc && scanned.zone && scanned.time.difference == 0) scanned.time.utc = 1;
     return scanned;
 }
 
@@ -174,11 +176,11 @@ void move_to_utc(TimeStruct& time, TimeType type) {
     time.minute = minuteOfDay % 60;
     if (dayShift != 0) {
         // Two-digit years are leap years as those of this century are.
-        const int period = type == TimeType::Utc ? 100 : 10000;
-        const int century = type == TimeType::Utc ? 2000 : 0;
-        const year_month_day date =
-            sys_days{year{century + time.year % period} / time.month / time.day} + days{dayShift};
-        time.year = (static_cast<int>(date.year()) + period) % period;
+        const bool hasTwoDigits = type == TimeType::Utc;
+        const year start{hasTwoDigits ? 2000 + time.year % 100 : time.year};
+        const year_month_day date = sys_days{start / time.month / time.day} + days{dayShift};
+        time.year = static_cast<int>(date.year());
+        if (hasTwoDigits) time.year %= 100;
         time.month = static_cast<unsigned>(date.month());
         time.day = static_cast<unsigned>(date.day());
     }
@@ -200,6 +202,7 @@ char* put_canonical_time(char* out, const ScannedTime& scanned, TimeType type) {
     TimeStruct time = scanned.time;
     add_seconds(time, carry);
     move_to_utc(time, type);
+    if (time.year < 0 || time.year > kLastYear) return nullptr;
     put_fields(out, time, type);
     *end++ = 'Z';
     return end;
@@ -214,7 +217,7 @@ char* put_time(char* out, const TimeStruct& time, Fraction ofSecond, TimeType ty
     for (const auto field : kFields) {
         const bool year = field == &TimeStruct::year;
         if (year && type == TimeType::Utc) continue;  // its last two digits are written
-        if (time.*field < 0 || time.*field > (year ? 9999 : 99)) return nullptr;
+        if (time.*field < 0 || time.*field > (year ? kLastYear : 99)) return nullptr;
     }
     if (!time.utc && std::abs(time.difference) >= kMinutesOfDay) return nullptr;
     if (ofSecond.value != 0 && digit_count(ofSecond.value) > ofSecond.digits) return nullptr;

@@ -29,10 +29,13 @@ struct ScannedTime {
     std::string_view fraction;  // its digits; they divide the last field
     char zone = 0;              // 'Z', 'z', '+' or '-'; 0: local time
     bool complete = false;      // the whole text has the form of its type
+
+    bool ends_in_z() const { return zone == 'Z' || zone == 'z'; }
 };
 
 // Takes any text. GeneralizedTime may leave out all after the day, UTCTime all between hour and zone. Only
-// the zone is checked for its range.
+// the zone is checked for its range. A GeneralizedTime whose difference is zero gets the UTC flag, as one
+// that ends in 'Z' does: without it, it would be a local time.
 ScannedTime scan_time(std::string_view text, TimeType type);
 
 // The first field outside its range: month, day, hour, minute, second, millisecond.
@@ -58,14 +61,15 @@ TimeStruct time_value(const ScannedTime& scanned, Fraction& ofSecond);
 bool same_time(std::string_view a, std::string_view b, TimeType type);
 bool same_time(const TimeStruct& a, const TimeStruct& b);
 
-// Applies the difference from UTC and sets the flag. Local time counts as UTC; a year beyond the digits of
-// its type comes in again at the other end.
+// Applies the difference from UTC and sets the flag. Local time counts as UTC. The two digits of a UTCTime's
+// year run from 99 on to 0; the year of a GeneralizedTime may leave its four.
 void move_to_utc(TimeStruct& time, TimeType type);
 
 // A canonical text is at most this much longer than the text it was scanned from.
 constexpr size_t kCanonicalTimeGrowth = 10;
 
-// The canonical text of a complete one whose fields are in range, without a NUL; returns its end.
+// The canonical text of a complete one whose fields are in range, without a NUL; returns its end, or NULL
+// when its year in UTC has no room in its digits.
 char* put_canonical_time(char* out, const ScannedTime& scanned, TimeType type);
 
 constexpr size_t kLongestTime = 24;  // with a fraction of milliseconds

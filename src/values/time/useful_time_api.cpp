@@ -56,7 +56,7 @@ int text_to_numbers(ZeqGlobal* world, const char* text, TimeType type, std::arra
     for (size_t i = 0; i < fields.size(); ++i) *fields[i] = static_cast<Number>(values[i]);
     if (fraction) *fraction = static_cast<uint32_t>(ofSecond.value);
     if (precision) *precision = static_cast<uint16_t>(ofSecond.digits);
-    *difference = time.utc ? 1 : time.difference;
+    *difference = scanned->ends_in_z() ? 1 : time.difference;
     return ZEQ_SUCCESS;
 }
 
