@@ -102,8 +102,7 @@ private:
     }
 
     void visit_pdu(Frame& frame, int64_t pdunum, uint8_t* value) {
-        frame.kind = FrameKind::Pdu;
-        frame.number = pdunum;
+        frame.enter_pdu(pdunum);
         if (const TypeRef type = find_pdu(world_, pdunum)) visit({type, value});
     }
 

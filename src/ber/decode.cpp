@@ -28,8 +28,7 @@ bool BerDecoder::tag_tells_pdu() const {
 }
 
 TypeRef BerDecoder::find_type() {
-    const TypeRef type = find_pdu(world_, call_.pdunum, true);
-    if (!type) fail(world_, Row::PduNumberOutOfRange, call_.pdunum);
+    const TypeRef type = require_pdu(world_, call_.pdunum, Row::PduNumberOutOfRange, true);
     call_.note_pdu(world_, call_.pdunum);
     return type;
 }
@@ -61,7 +60,7 @@ BerDecoder::Target BerDecoder::outermost(const TypeRef& type, void** value) {
         return {&type.record(), static_cast<uint8_t*>(*value)};
     }
     auto* const held = new_work<TypeRecord>(world_, type.record());
-    held->flags |= 0x0001;
+    held->flags |= ZEQ_TYPE_BEHIND_POINTER;
     return {held, reinterpret_cast<uint8_t*>(value)};
 }
 

@@ -25,12 +25,10 @@ const uint8_t* BerDecoder::decode_component(const ValueRef& parent, Frame& frame
         report(world_, Row::RemovedField);
         return skip_unknown(at, header);
     }
-    if (can_be_absent(field) && field.presence >= 0)
-        zeq_set_bit(parent.place, static_cast<unsigned>(field.presence), parent.type->fieldWidth);
-    const TypeRef type = schema_.type(field.type);
+    mark_present(field, parent.place, parent.type->fieldWidth);
     uint8_t* const place = parent.place + field.offset;
     at = decode_inner(field.type, place, at, header);
-    if (referenced(field)) zeqNewReferenced(world_, field, ValueRef{type, place, true}.follow());
+    note_decoded(world_, field, place);
     return at;
 }
 
@@ -77,8 +75,10 @@ namespace {
 
 // Mandatory, OPTIONAL or with a DEFAULT, and nothing else.
 bool in_root_only(const FieldRecord& field) {
-    const unsigned role = field.flags & 0x9D;
-    return role <= 0x01 || role == 0x05;
+    constexpr unsigned kRoles =
+        ZEQ_FIELD_DEFAULT | ZEQ_FIELD_ADDITION | ZEQ_FIELD_IN_GROUP | ZEQ_FIELD_REFERENCED;
+    const unsigned role = field.flags & kRoles;
+    return role <= ZEQ_FIELD_OPTIONAL || role == ZEQ_FIELD_DEFAULT;
 }
 
 }  // namespace
@@ -108,8 +108,7 @@ const uint8_t* BerDecoder::decode_components(Target target, const uint8_t* at, E
             behind = decode_further(next->type, place + next->offset, at, header);
         }
         at = behind;
-        if (can_be_absent(*next) && next->presence >= 0)
-            zeq_set_bit(place, static_cast<unsigned>(next->presence), target.type->fieldWidth);
+        mark_present(*next, place, target.type->fieldWidth);
     }
     if (next == end && at == extent.end && !extent.is(Form::Indefinite) && at != cutEnd_) return at;
     const ValueRef value{type_of(target), place, !behind_pointer(*target.type)};
@@ -157,19 +156,8 @@ const uint8_t* BerDecoder::decode_rest_of_set(const ValueRef& value, Frame& fram
     RelayedExtensions* kept = nullptr;
     bool unknownAdditions = false;
 
-    uint64_t few = 0;
-    std::span came(&few, 1);
-    if (fields.size() > 64) {
-        const size_t words = (fields.size() + 63) / 64;
-        came = {static_cast<uint64_t*>(allcWork(world_, words * sizeof(uint64_t))), words};
-    }
-    const auto note = [&](size_t i) {
-        const uint64_t bit = uint64_t{1} << i % 64;
-        const bool isNew = !(came[i / 64] & bit);
-        came[i / 64] |= bit;
-        return isNew;
-    };
-    for (const FieldRecord* field = fields.data(); field != next; ++field) note(field - fields.data());
+    ComponentSet came(world_, fields.size());
+    came.add_all_before(static_cast<size_t>(next - fields.data()));
 
     for (Header header; (header = read_next(at, extent)).contents;) {
         const uint16_t tag = header.extent.tag();
@@ -185,7 +173,8 @@ const uint8_t* BerDecoder::decode_rest_of_set(const ValueRef& value, Frame& fram
         }
         const FieldRecord& field = *next++;
         const auto index = static_cast<size_t>(&field - fields.data());
-        if (note(index)) {
+        if (!came.has(index)) {
+            came.add(index);
             at = decode_component(value, frame, field, at, header);
         } else {
             frame.enter(field, static_cast<unsigned>(index + 1));
@@ -193,7 +182,7 @@ const uint8_t* BerDecoder::decode_rest_of_set(const ValueRef& value, Frame& fram
             at = skip_unknown(at, header);
         }
     }
-    close_components(world_, frame, value, {.came = came, .unknownAdditions = unknownAdditions});
+    close_components(world_, frame, value, {.came = &came, .unknownAdditions = unknownAdditions});
     if (kept) kept->finish();
     return close_level(at, extent);
 }
@@ -233,9 +222,8 @@ const uint8_t* BerDecoder::decode_alternative(const ValueRef& choice, Frame& fra
         return skip_unknown(start, header);
     }
     zeq_set_uint(world_, choice.place, type->fieldWidth, number);
-    const TypeRef chosen = schema_.type(field.type);
     const uint8_t* const behind = decode_inner(field.type, choice.data(), start, header);
-    if (referenced(field)) zeqNewReferenced(world_, field, ValueRef{chosen, choice.data(), true}.follow());
+    note_decoded(world_, field, choice.data());
     return behind;
 }
 

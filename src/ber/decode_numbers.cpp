@@ -1,6 +1,7 @@
 // INTEGER, ENUMERATED, BOOLEAN, NULL, OBJECT IDENTIFIER as numbers, UTCTime and GeneralizedTime as records.
 #include "ber/decoder.h"
 #include "codec/contents_octets.h"
+#include "values/time/time_checks.h"
 #include "values/time/useful_time.h"
 
 namespace qorvun {
@@ -79,21 +80,18 @@ void BerDecoder::decode_arcs(Target target, Octets contents) {
 void BerDecoder::decode_time(Target target, Octets contents) {
     const ValueSlot slot = slot_of(target);
     const uint64_t compatibility = world_.record->compatibilityFlags;
-    const bool isUtc = slot.type.kind() == Kind::UtcTime;
-    const TimeType type = isUtc ? TimeType::Utc : TimeType::Generalized;
+    const TimeType type = time_type_of(slot.type);
     const ScannedTime scanned = scan_time(as_text(contents), type);
 
     // X.690 11.7 and 11.8
     const bool misses = scanned.fields < 6 || (scanned.complete && !is_canonical(scanned));
     if (world_.canonical_ber() && !(compatibility & kUncanonicalTimes) && misses)
         return report(world_, Row::TimeNotUtc);
-    if (!scanned.complete || scanned.fields < (isUtc ? 5 : 3)) return report(world_, Row::ValueMisencoded);
+    if (!is_whole(scanned, type)) return report(world_, Row::ValueMisencoded);
     if (world_.canonical_ber() && !scanned.ends_in_z() && !(compatibility & kLocalTime))
         return report(world_, Row::TimeNotUtc);
 
-    const TimeStruct time = time_value(scanned);
-    if (checking_)
-        if (const TimeFault fault = range_fault(time, type)) return report(world_, fault.row, fault.value);
+    const TimeStruct time = decoded_time(world_, scanned, type, checking_);
     store(new_value(world_, slot).place, time);
 }
 

@@ -104,11 +104,9 @@ const uint8_t* BerDecoder::decode_open_type(Target target, const uint8_t* at, Ex
 const uint8_t* BerDecoder::decode_opened(const ValueRef& openType, int pdunum, Frame& frame,
                                          const uint8_t* at, const Extent& extent) {
     const TypeRef& type = openType.type;
-    const TypeRef contained = find_pdu(world_, pdunum, true);
-    if (!contained) fail(world_, Row::OpenTypePduOutOfRange, pdunum);
+    const TypeRef contained = require_pdu(world_, pdunum, Row::OpenTypePduOutOfRange, true);
     trace(type, at, extent);
-    frame.kind = FrameKind::Pdu;
-    frame.number = pdunum;
+    frame.enter_pdu(pdunum);
 
     const Held held = find_held(type, at, extent);
     if (!held.header.contents) {

@@ -131,7 +131,7 @@ void BerDecoder::decode_characters(Target target, Octets contents) {
     uint64_t count = contents.size();
     if (checking_) {
         count = check_decoded_text(world_, slot.type, contents);
-        if (isTerminated && (tag == kUtcTime || tag == kGeneralizedTime))
+        if (isTerminated && is_useful_time(slot.type.record()))
             check_time(world_, as_text(contents), static_cast<TimeType>(tag));
     }
     if (isTerminated && memchr(contents.data(), 0, contents.size())) report(world_, Row::EmbeddedNull);

@@ -1,6 +1,7 @@
 // SET, SEQUENCE, CHOICE, SET OF and SEQUENCE OF.
 #include "ber/encoder.h"
 #include "codec/components.h"
+#include "values/contents_check.h"
 
 namespace qorvun {
 
@@ -184,9 +185,7 @@ uint8_t* BerEncoder::relay(std::span<const DataBuffer> kept, uint8_t* at, Done&&
 }
 
 uint8_t* BerEncoder::encode_choice(Frame& frame, const ValueRef& value, uint8_t* at) {
-    const Alternative alternative = selected(value);
-    if (!alternative.number || removed(*alternative.field))
-        fail(world_, Row::SelectorOutOfRange, zeq_get_int(value.place, value.type->fieldWidth));
+    const Alternative alternative = checked_alternative(world_, value, ShownAs::Signed);
     frame.enter(*alternative.field, alternative.number);
     return constructed(value.type, at, [&](uint8_t* end) {
         return alternative.field == relay_holder(value.type)

@@ -91,8 +91,7 @@ uint8_t* BerEncoder::encode_fixed_open_type(const ValueRef& value, uint8_t* at) 
         if (!(world_.mode.callFlags & IGNORE_DEFER_DECODING))
             fail(world_, indefinite_ && replaces ? Row::OpenTypeEmpty : Row::DeferredWithoutLength);
         if (!open.decoded()) fail(world_, Row::NullPointerInValue);
-        const TypeRef contained = find_pdu(world_, type->first);
-        if (!contained) fail(world_, Row::OpenTypePduOutOfRange, type->first);
+        const TypeRef contained = require_pdu(world_, type->first, Row::OpenTypePduOutOfRange);
         auto* const retagged = new_work<TypeRecord>(world_, contained.record());
         retagged->tags = type->tags;
         // The value stands in the open type's place, also in messages and traces.
@@ -119,17 +118,14 @@ uint8_t* BerEncoder::encode_fixed_open_type(const ValueRef& value, uint8_t* at) 
 uint8_t* BerEncoder::encode_contained(const ValueRef& value, uint8_t* at) {
     const ContainedRef contained(value);
     const ValueRef string = contained.string();
-    const bool isBits = string.type.family() == Family::BitString;
     StringView contents = string_of(string);
-    if (encodes_contained(contained)) {
-        const auto [octets, unusedBits] = zeqEncodeContainedType(world_, value, level_ + 1);
-        contents = {octets.data(), isBits ? 8 * octets.size() - unusedBits : octets.size(), contents.unit};
-    } else if (contents.count == 0 && contained.has_decoded()) {
-        if (!isBits || is_per(contained.rules())) fail(world_, Row::ContainedTypeEmpty);
-    }
+    if (encodes_contained(contained))
+        contents = zeqEncodeContainedType(world_, value, level_ + 1);
+    else if (contents.count == 0)
+        check_empty_contents(world_, contained);
     if (contents.count && !contents.octets()) fail(world_, Row::NullPointerInValue);
     check_size(string, contents.count);
-    if (isBits) return write_bits(value.type, contents.octets(), contents.count, at);
+    if (contained.holds_bits()) return write_bits(value.type, contents.octets(), contents.count, at);
     const std::span octets(contents.octets(), contents.count);
     note_octets(string.type, octets);
     return write_octets(value.type, octets, at);

@@ -25,7 +25,6 @@ public:
         : end(contentsEnd), tagAndForm_(tagWord | uint64_t{static_cast<uint8_t>(contentsForm)} << 16) {}
 
     uint16_t tag() const { return static_cast<uint16_t>(tagAndForm_); }
-    Form form() const { return static_cast<Form>(tagAndForm_ >> 16); }
     bool is(Form form) const { return tagAndForm_ >> 16 == static_cast<uint8_t>(form); }
 
     const uint8_t* end = nullptr;  // of an indefinite length: where the contents end at the latest

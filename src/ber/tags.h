@@ -72,7 +72,7 @@ inline bool can_be_segmented(const TypeRef& type) {
         case Family::Contained:
             return true;
         case Family::CharString:
-            return type->universalTag != kOidIri && type->universalTag != kRelativeOidIri;
+            return !is_iri(type.record());
         default:
             return false;
     }

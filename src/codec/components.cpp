@@ -76,22 +76,12 @@ void report_missing(World& world, Frame& frame, Row row, const ValueRef& value, 
     report(world, row, i + 1);
 }
 
-}  // namespace
-
-void check_root(World& world, Frame& frame, const ValueRef& value, unsigned next) {
+void check_root(World& world, Frame& frame, const ValueRef& value, const Closing& closing) {
     const std::span<const FieldRecord> fields = value.type.fields();
-    for (unsigned i = next; i < fields.size(); ++i)
-        if (mandatory_in_root(fields[i])) report_missing(world, frame, Row::FieldOmitted, value, i);
-}
-
-void check_root(World& world, Frame& frame, const ValueRef& value, std::span<const uint64_t> came) {
-    const std::span<const FieldRecord> fields = value.type.fields();
-    for (unsigned i = 0; i < fields.size(); ++i)
-        if (mandatory_in_root(fields[i]) && !(came[i / 64] >> i % 64 & 1))
+    for (unsigned i = closing.came ? 0 : closing.next; i < fields.size(); ++i)
+        if (mandatory_in_root(fields[i]) && !(closing.came && closing.came->has(i)))
             report_missing(world, frame, Row::FieldOmitted, value, i);
 }
-
-namespace {
 
 enum class Additions : bool { GroupMembers, All };
 
@@ -157,10 +147,7 @@ void close_components(World& world, Frame& frame, const ValueRef& value, const C
     const TypeRecord& type = value.type.record();
     const auto additions = extensible(type) || has_additions(type) ? closing.additions : Closing::Unchecked;
     if (additions == Closing::Groups) check_groups(world, frame, value);
-    if (closing.came.empty())
-        check_root(world, frame, value, closing.next);
-    else
-        check_root(world, frame, value, closing.came);
+    check_root(world, frame, value, closing);
     if (additions == Closing::All) check_additions(world, frame, value, closing.unknownAdditions);
     zeq_setDEFAULT(world, value);
 }
@@ -195,8 +182,7 @@ uint8_t* RelayedExtensions::add(uint64_t octets) {
 void RelayedExtensions::finish(const uint8_t* map, uint64_t bits) {
     if (bits == 0) return;
     const FieldRecord& field = *relay_holder(value_.type);
-    if (field.presence >= 0)
-        zeq_set_bit(value_.place, static_cast<unsigned>(field.presence), value_.type->fieldWidth);
+    mark_present(field, value_.place, value_.type->fieldWidth);
     const ValueRef holder =
         new_value(world_, ValueSlot::in_parent(world_.type(field.type), value_.place + field.offset));
 

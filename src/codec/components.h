@@ -10,6 +10,30 @@
 
 namespace qorvun {
 
+// A bit for each component of a SEQUENCE or SET.
+class ComponentSet {
+public:
+    ComponentSet(World& world, uint64_t count)
+        : words_(count <= 64 ? std::span(&few_, 1) : new_words(world, (count + 63) / 64)) {}
+    ComponentSet(const ComponentSet&) = delete;
+    ComponentSet& operator=(const ComponentSet&) = delete;
+
+    bool has(size_t i) const { return words_[i / 64] >> i % 64 & 1; }
+    void add(size_t i) { words_[i / 64] |= uint64_t{1} << i % 64; }
+    void add_all_before(size_t end) {
+        for (size_t i = 0; i < end; ++i) add(i);
+    }
+    std::span<uint64_t> words() const { return words_; }
+
+private:
+    static std::span<uint64_t> new_words(World& world, size_t count) {
+        return {static_cast<uint64_t*>(allcWork(world, count * sizeof(uint64_t))), count};
+    }
+
+    uint64_t few_ = 0;
+    std::span<uint64_t> words_;
+};
+
 // ---- DEFAULT values
 
 // Puts DEFAULT values into absent components. Canonical PER refuses a component that was sent with its
@@ -20,11 +44,6 @@ void zeq_setDEFAULT(World& world, const ValueRef& value);
 bool equals_default(World& world, const Component& component);
 
 // ---- missing components; each is reported by name
-
-// Mandatory components of the root that did not come: in a SEQUENCE, all from index `next` on; in a SET,
-// those whose bit in `came` is clear (of component i: bit i % 64 of word i / 64).
-void check_root(World& world, Frame& frame, const ValueRef& value, unsigned next);
-void check_root(World& world, Frame& frame, const ValueRef& value, std::span<const uint64_t> came);
 
 // Mandatory members of an addition group of which another member is there.
 void check_groups(World& world, Frame& frame, const ValueRef& value);
@@ -44,9 +63,10 @@ std::optional<MissingAddition> first_missing_addition(const ValueRef& value);
 
 // What a decoder has seen of the components, and what its rule demands of them.
 struct Closing {
-    // Which of the root came, as for check_root(). Neither: a preamble has seen to all.
+    // Which of the root came: of a SEQUENCE none from index `next` on, of a SET those in `came`. Neither: a
+    // preamble has seen to all.
     unsigned next = ~0u;
-    std::span<const uint64_t> came = {};
+    const ComponentSet* came = nullptr;
 
     enum Additions : uint8_t { Unchecked, Groups, All } additions = All;
     bool unknownAdditions = false;

@@ -5,6 +5,7 @@
 #include "codec/element_sink.h"
 #include "codec/trace.h"
 #include "core/application_call.h"
+#include "core/call.h"
 #include "core/errors/trials.h"
 #include "core/frame.h"
 #include "core/restore.h"
@@ -132,9 +133,8 @@ bool fills(const StringView& contents, uint64_t rules, uint64_t bits) {
 uint64_t zeqDecodeInternalType(World& world, uint64_t rules, int pdunum, std::span<const uint8_t> encoding,
                                void** value, unsigned traceLevel, Hooks hooks) {
     ContextFrame step = *world.call.errorContext;
-    step.kind = FrameKind::Pdu;
     step.child = nullptr;
-    step.number = pdunum;
+    step.enter_pdu(pdunum);
 
     ZeqGlobal& record = *world.record;
     const DataBuffer input{encoding.size(), const_cast<uint8_t*>(encoding.data())};
@@ -195,12 +195,10 @@ TypeRef decoded_type(World& world, const OpenTypeRef& open) {
         fail(world, open.decoded() && open.pdu_number() ? Row::DecodedWithoutFlag : Row::OpenTypeEmpty);
     if (!open.decoded()) fail(world, Row::OpenTypeEmpty);
     if (!open.pdu_number()) fail(world, Row::DecodedWithoutPduNumber);
-    const TypeRef type = find_pdu(world, open.pdu_number());
-    if (!type) fail(world, Row::OpenTypePduOutOfRange, open.pdu_number());
-    return type;
+    return require_pdu(world, open.pdu_number(), Row::OpenTypePduOutOfRange);
 }
 
-ContainedEncoding zeqEncodeContainedType(World& world, const ValueRef& contained, unsigned traceLevel) {
+StringView zeqEncodeContainedType(World& world, const ValueRef& contained, unsigned traceLevel) {
     const ContainedRef both(contained);
     ContextFrame step = *world.call.errorContext;
     step.child = &contained.type.fields()[0];
@@ -220,12 +218,21 @@ ContainedEncoding zeqEncodeContainedType(World& world, const ValueRef& contained
     }
     if (code) pass_on(world, code, false);
     if (!(world.mode.callFlags & DEBUGPDU)) release_work(world, scratch);  // else trace lines wait in it
+    const auto* octets = static_cast<const uint8_t*>(output.value);
     // X.691 11.1.3: an encoding of no bits is sent as a zero bit, or a zero octet.
     if (output.length == 0 && !is_oer(both.rules())) {
         static constexpr uint8_t zero = 0;
-        return {{&zero, 1}, is_unaligned(rules_of(world, both)) ? 7u : 0u};
+        octets = &zero;
+        output.length = 1;
+        unusedBits = is_unaligned(rules_of(world, both)) ? 7 : 0;
     }
-    return {{static_cast<const uint8_t*>(output.value), output.length}, unusedBits};
+    return both.holds_bits() ? StringView(octets, 8 * output.length - unusedBits, 0)
+                             : StringView(octets, output.length, 1);
+}
+
+void check_empty_contents(World& world, const ContainedRef& contained) {
+    if (contained.has_decoded() && (!contained.holds_bits() || is_per(contained.rules())))
+        fail(world, Row::ContainedTypeEmpty);
 }
 
 }  // namespace qorvun

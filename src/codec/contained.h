@@ -18,8 +18,7 @@ namespace qorvun {
 
 // True when the contents of the string are to be decoded, and not to be kept as a string.
 inline bool decodes_contained(const World& world, const ContainedRef& contained) {
-    constexpr uint64_t kKeepContained = 0x20;
-    return contained.has_decoded() && !(world.record->internalFlags & kKeepContained);
+    return contained.has_decoded() && !is_set(world, kKeepContained);
 }
 
 // Decodes the contents of a string and stores the value beside it. `contents` are the string's bits or
@@ -52,12 +51,12 @@ inline bool encodes_contained(const ContainedRef& contained) {
            !(string.data_pointer() && string.count_field());
 }
 
-// The encoding of the contained value and its unused bits; the octets stay until the next contained value is
-// encoded. The value itself is not touched.
-struct ContainedEncoding {
-    std::span<const uint8_t> octets;
-    unsigned unusedBits = 0;
-};
-ContainedEncoding zeqEncodeContainedType(World& world, const ValueRef& contained, unsigned traceLevel = 0);
+// The encoding of the contained value, counted in the bits or octets of its string; it stays until the next
+// contained value is encoded. The value itself is not touched.
+StringView zeqEncodeContainedType(World& world, const ValueRef& contained, unsigned traceLevel = 0);
+
+// For one that has neither a value nor contents. Where it could hold a value, that ends the call: no encoding
+// is empty but one of no bits, and not under PER (X.691 11.1.3).
+void check_empty_contents(World& world, const ContainedRef& contained);
 
 }  // namespace qorvun

@@ -29,8 +29,7 @@ int run_encoder(ZeqGlobal* record, int pdunum, void* value, DataBuffer* output, 
     const int code = run_call(world, plan, [&](World&) {
         set_mode(world, flags, rule);
         world.mode.typeName = rule.typeName;
-        const TypeRef type = find_pdu(world, pdunum);
-        if (!type) fail(world, Row::PduNumberOutOfRange, pdunum);
+        const TypeRef type = require_pdu(world, pdunum, Row::PduNumberOutOfRange);
         record->pduNumber = static_cast<uint32_t>(pdunum);
         Frame root(world, nullptr, FrameKind::Root);
         root.number = pdunum;

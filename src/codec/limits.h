@@ -12,8 +12,7 @@ namespace qorvun {
 // record tells which entry of the function table holds the number.
 inline std::optional<uint64_t> truncated_size(const World& world, const TypeRecord& type) {
     constexpr unsigned kTruncate = 3;
-    const bool isTruncated = type.name && (*type.name & 0xE1) == 0x01 && world.userFunctions;
-    if (!isTruncated) [[likely]]
+    if (!has_own_entry(world, type.name, kTruncate)) [[likely]]
         return std::nullopt;
     return zeqGetUserFunction<uint64_t>(world, type.name, kTruncate);
 }

@@ -76,8 +76,7 @@ int checked_pdu(World& world, int64_t number) {
     const ControlTable& table = *world.schema.table;
     const bool byIndex = world.record->presetDecodingFlags & PRESET_TYPES_BY_INDEX;
     if (byIndex && number > 0 && number <= table.pduCount) number = table.pduMap[number - 1];
-    const TypeRef type = find_pdu(world, number, true);
-    if (!type) fail(world, Row::OpenTypePduOutOfRange, number);
+    const TypeRef type = require_pdu(world, number, Row::OpenTypePduOutOfRange, true);
     return type.kind() == Kind::OpenType ? 0 : static_cast<int>(number);
 }
 
@@ -115,9 +114,10 @@ void RelationScope::zeqEndScopeInfo(World& world) {
     call.referencedFields = call.currentScope ? call.currentScope->fields : nullptr;
 }
 
-void zeqNewReferenced(World& world, const FieldRecord& field, const ValueRef& value) {
+void zeqNewReferenced(World& world, const FieldRecord& field, uint8_t* place) {
     CallState& call = world.call;
     if (!call.currentScope) return;
+    const ValueRef value = ValueRef{world.type(field.type), place, true}.follow();
     call.referencedFields = new_work<ReferencedField>(world, without(world, call.referencedFields, &field),
                                                       &field, follow(world, value.place));
 }

@@ -42,12 +42,16 @@ private:
     bool open_;
 };
 
-// Notes a decoded component or alternative that a relation refers to: one for which referenced(field) is
-// true. Its place may still move.
-void zeqNewReferenced(World& world, const FieldRecord& field, const ValueRef& value);
+// Decoders tell of every component and alternative that they have decoded, and where its parent holds it.
+// Those that a relation refers to are noted; their place may still move.
+void zeqNewReferenced(World& world, const FieldRecord& field, uint8_t* place);
+inline void note_decoded(World& world, const FieldRecord& field, uint8_t* place) {
+    if (referenced(field)) [[unlikely]]
+        zeqNewReferenced(world, field, place);
+}
 
-// The same for one that is absent and has a DEFAULT, when its SET or SEQUENCE closes: so no later value of
-// that type selects in its place.
+// The same for a referenced one that is absent and has a DEFAULT, when its SET or SEQUENCE closes: so no
+// later value of that type selects in its place.
 void note_absent_referenced(World& world, const FieldRecord& field);
 
 // The PDU that an open type holds. When that isn't known the answer is 0: the decoder keeps the encoding in

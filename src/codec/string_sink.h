@@ -20,9 +20,6 @@ inline uint8_t* new_counted(World& world, const TypeRecord& type, uint8_t* place
     store(place + type.dataOffset, contents);
     return contents;
 }
-inline uint8_t* new_octets(World& world, const TypeRecord& type, uint8_t* place, uint64_t count) {
-    return new_counted(world, type, place, count, count);
-}
 
 // The room for the octets of a string that is held in one piece; length field, padding, terminator and memory
 // are taken care of. What exceeds size_limit() is the caller's to refuse or to cut, before.

@@ -11,7 +11,7 @@ namespace {
 // Returns the number of characters.
 uint64_t check_characters(World& world, const TypeRef& type, std::span<const uint8_t> text) {
     const uint64_t tag = type->universalTag;
-    if (tag == kOidIri || tag == kRelativeOidIri) _zeq_check_oid_iri(world, as_text(text), tag == kOidIri);
+    if (is_iri(type.record())) _zeq_check_oid_iri(world, as_text(text), tag == kOidIri);
     return tag == kUtf8String ? count_utf8(world, text) : text.size();
 }
 

@@ -10,8 +10,7 @@ namespace qorvun {
 
 // Of a string of one-octet units: whether they are UTF-8, and not one character each.
 inline bool holds_utf8(const TypeRecord& type) {
-    const uint64_t tag = type.universalTag;
-    return tag == kUtf8String || tag == kOidIri || tag == kRelativeOidIri;
+    return type.universalTag == kUtf8String || is_iri(type);
 }
 
 // The characters of a UTF-8 text; a malformed one ends the call. A compatibility flag admits what the first

@@ -92,7 +92,11 @@ void close_trace(World& world) {
 }
 
 TraceRecord note_unfinished_line(World& world, const TraceRecord& line) {
-    return std::exchange(world.trace->unfinished, line);
+    return std::exchange(unfinished_line(world), line);
+}
+
+TraceRecord& unfinished_line(World& world) {
+    return world.trace->unfinished;
 }
 
 void close_failed_trace(World& world, int code) {

@@ -80,6 +80,8 @@ void close_trace(World& world);
 // The line of the value that an encoder is working on; one without a type is none. Returns the line that was
 // noted before. It is kept in the trace, since a memory fault leaves nothing of the walk.
 TraceRecord note_unfinished_line(World& world, const TraceRecord& line);
+// The same, for a rule that fills the line in as it goes.
+TraceRecord& unfinished_line(World& world);
 // Ends the trace of a call that has failed with this code: the unfinished line is its last.
 void close_failed_trace(World& world, int code);
 

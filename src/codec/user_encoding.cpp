@@ -4,12 +4,11 @@
 
 namespace qorvun {
 
-// The short form of a name record sets every flag and has one entry for all, which can't be a function and
-// the number of a value at once: it names no value.
+// Only JSON takes the one entry of a short name record for its function.
 bool UserEncoding::has(const TypeRecord& type, unsigned flag) const {
-    if (!world_.userFunctions || !zeqIsSetFlag(type.name, flag)) return false;
-    const bool isShort = *type.name & 0x80;
-    return !isShort || (flag == flags_.function && flag == kJson.function);
+    const bool takesShortForm = flag == flags_.function && flag == kJson.function;
+    return has_own_entry(world_, type.name, flag) ||
+           (takesShortForm && world_.userFunctions && is_short_form(type.name));
 }
 
 void UserEncoding::remember(const ValueRef& value) {

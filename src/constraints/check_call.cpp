@@ -50,7 +50,7 @@ int code_of(Row row) {
 
 Verdict zeqConErrHandler(World& world, Row row, const void*) {
     world.lastErrorRow = row;
-    if (world.record->internalFlags & ZEQ_ERROR_PATH) compose_numbered_path(world);
+    if (is_set(world, kErrorPath)) compose_numbered_path(world);
     return Verdict::End;
 }
 
@@ -103,7 +103,7 @@ int zeqCheckConstraints(ZeqGlobal* record, int pdunum, void* value) {
     if (!world->schema.has_constraints()) return 0;
     if (world->in_call())
         return run_inner_call(*world, [=] { return zeqCheckConstraints(record, pdunum, value); });
-    if (record->internalFlags & ZEQ_ERROR_PATH) record->messageBuffer[0] = 0;
+    if (is_set(*world, kErrorPath)) record->messageBuffer[0] = 0;
 
     world->lastErrorRow = Row::NoMessage;
     const int code = run_check(*world, pdunum, value, {}, zeqConErrHandler);

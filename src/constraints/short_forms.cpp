@@ -182,7 +182,8 @@ Certain enumerators_of(const TypeRef& type) {
 
 std::optional<Certain> demands_of_kind(const TypeRef& type, Manner manner) {
     const TypeRecord& record = type.record();
-    if (is_iri(type) || (type.kind() == Kind::OpenType && !constrained(record))) return std::nullopt;
+    if (is_iri_in_one_piece(type) || (type.kind() == Kind::OpenType && !constrained(record)))
+        return std::nullopt;
     if (type.family() == Family::EncodedOid) return between(1, kLargest);
     if (is_list(type) && type.traits().storage == Storage::Inline) return between(0, kLargest);
     if (manner == Manner::UserOnly) return Certain{};

@@ -33,8 +33,9 @@ void note_value(const Check& check, const ValueRef& value) {
             return pending.note(Row::SingleValueIri, check.text());
         case Family::CharString: {
             if (!has_characters(type) || type.traits().unit > 1) break;
-            const Row row = is_iri(type) && type.kind() != Kind::CharsPadded ? Row::SingleValueIri
-                                                                             : Row::SingleValueString;
+            const Row row = is_iri_in_one_piece(type) && type.kind() != Kind::CharsPadded
+                                ? Row::SingleValueIri
+                                : Row::SingleValueString;
             return type.kind() == Kind::CharsTerminated ? pending.note(row, check.text())
                                                         : pending.note(row, value);
         }

@@ -147,8 +147,7 @@ bool Checker::visit_deferred(const ValueRef& held) {
     if (!(world_.mode.callFlags & IGNORE_DEFER_DECODING) || !value.place) return false;
     uint8_t* const decoded = OpenTypeRef(value).decoded();
     if (!decoded) return false;
-    const TypeRef type = find_pdu(world_, value.type->first, true);
-    if (!type) fail(world_, Row::OpenTypePduOutOfRange, value.type->first);
+    const TypeRef type = require_pdu(world_, value.type->first, Row::OpenTypePduOutOfRange, true);
     checkAll({type, decoded});
     return true;
 }
@@ -166,8 +165,7 @@ void Checker::enter_decoded(ContextFrame& frame, const OpenTypeRef& open) {
     if (!linkedChecker || !pdunum || !open.decoded()) return;
     const Restore kind(frame.kind);
     const Restore number(frame.number);
-    frame.kind = FrameKind::Pdu;
-    frame.number = pdunum;
+    frame.enter_pdu(pdunum);
 
     if (linkedChecker == (options_.userOnly ? zeqUserConstrain : zeqConstrain)) {
         const Restore scope(scope_);
@@ -191,7 +189,8 @@ void Checker::check_own(const ValueRef& held, Frame& frame) {
     const TypeRef& type = held.type;
     if (is_constructed(type)) check.value();
     if (type.family() == Family::EncodedOid) check_oid_contents(world_, check.value());
-    if (is_iri(type) && world_.record->runningOperation == ZEQ_CHECKING) check_iri(world_, check.value());
+    if (is_iri_in_one_piece(type) && world_.record->runningOperation == ZEQ_CHECKING)
+        check_iri(world_, check.value());
 
     if (const ConstraintList list = constraints_of(type)) {
         if (!(options_.userOnly ? check_user_constraints(check, list) : checkType(check, list)))

@@ -123,7 +123,7 @@ int run_call(World& world, const CallPlan& plan, CallBody body, void* state) {
 
 TypeRef find_pdu(const World& world, int64_t pdunum, bool decoding) {
     const ControlTable& table = *world.schema.table;
-    if (world.record->internalFlags & 0x2 && !decoding)
+    if (is_set(world, kByTypeIndex) && !decoding)
         return pdunum >= 0 && pdunum < table.typeCount ? world.type(static_cast<unsigned>(pdunum))
                                                        : TypeRef{};
     if (pdunum < 1) return {};

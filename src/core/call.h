@@ -63,6 +63,12 @@ inline bool services_trap(const World& world) {
 
 // The type that a PDU number names, or none. Decoders pass over the internal flag that makes it a type index.
 TypeRef find_pdu(const World& world, int64_t pdunum, bool decoding = false);
+// The same, where a number that names none ends the call with this row.
+inline TypeRef require_pdu(World& world, int64_t pdunum, Row unknown, bool decoding = false) {
+    const TypeRef type = find_pdu(world, pdunum, decoding);
+    if (!type) fail(world, unknown, pdunum);
+    return type;
+}
 
 void run_checker(World& world, int pdunum, void* value);
 

@@ -23,6 +23,12 @@ struct ContextFrame {
     const FieldRecord* child = nullptr;  // the component being worked on, when it has a name
     int64_t number = 0;                  // of the child, from 1; or the PDU number
     FrameKind kind = FrameKind::Components;
+
+    // Its child is a value of that PDU from now on.
+    void enter_pdu(int64_t pdunum) {
+        kind = FrameKind::Pdu;
+        number = pdunum;
+    }
 };
 
 // A frame that is in force while it lives.

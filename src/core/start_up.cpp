@@ -132,7 +132,7 @@ int zeqinit(ZeqGlobal* record, ControlTable* table) {
     world->savedPrintFunction = record->printFunction;
     world->schema.table = record->controlTable = table;
     set_built_in_rules(*world);
-    record->internalFlags = 0x8000;
+    record->internalFlags = kStarted;
 
     table->initRoutine(record);
     if (const int code = static_cast<int>(world->mode.firstError)) {

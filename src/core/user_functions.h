@@ -14,10 +14,9 @@ Entry zeqGetUserFunction(const World& world, const NameRecord* record, unsigned 
     return __builtin_bit_cast(Entry, world.userFunctions[user_function_index(record, flag)]);
 }
 
-// Whether a flag has an entry to itself, as a number or a text needs. The short form of a record sets every
-// flag, and its one entry is a function.
+// Whether a flag has an entry to itself, as a number or a text needs.
 inline bool has_own_entry(const World& world, const NameRecord* record, unsigned flag) {
-    return world.userFunctions && zeqIsSetFlag(record, flag) && !(*record & 0x80);
+    return world.userFunctions && zeqIsSetFlag(record, flag) && !is_short_form(record);
 }
 
 }  // namespace qorvun

@@ -12,6 +12,7 @@
 
 #include "core/compatibility.h"
 #include "core/errors/errors.h"
+#include "core/internal_flags.h"
 #include "model/type.h"
 #include "qorvun/api.h"
 #include "qorvun/flags.h"
@@ -376,6 +377,9 @@ inline World* world_of(ZeqGlobal* record) {
 
 inline bool is_set(const World& world, Compatibility flag) {
     return world.record->compatibilityFlags & flag;
+}
+inline bool is_set(const World& world, InternalFlag flag) {
+    return world.record->internalFlags & flag;
 }
 
 }  // namespace qorvun

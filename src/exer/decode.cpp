@@ -76,8 +76,7 @@ void ExerDecoder::pass_end_of_document() {
 }
 
 void ExerDecoder::_zeq_ex_decode_PDU(int pdunum, void** value) {
-    const TypeRef type = find_pdu(world, pdunum, true);
-    if (!type) fail(world, Row::PduNumberOutOfRange, pdunum);
+    const TypeRef type = require_pdu(world, pdunum, Row::PduNumberOutOfRange, true);
     const ExerTypeInfo& info = plans.description().pdu_info(pdunum, type);
     ExdFrame frame(*this);
     frame.type = &type.record();

@@ -25,8 +25,7 @@ public:
         has_any(info_, ZEQ_EXER_USE_TYPE, ZEQ_EXER_USE_UNION) ? read_on_own_element() : read_by_name();
         if (!(world_.mode.callFlags & AUTOMATIC_ENCDEC)) return;
         const Alternative chosen = selected(frame_.slot.value());
-        if (chosen.number && referenced(*chosen.field))
-            zeqNewReferenced(world_, *chosen.field, chosen.value.follow());
+        if (chosen.number) note_decoded(world_, *chosen.field, chosen.value.place);
     }
 
 private:

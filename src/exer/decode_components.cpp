@@ -31,11 +31,8 @@ namespace {
 
 // The component has its value.
 inline void note_present(World& world, const ValueRef& parent, const FieldRecord& field) {
-    if (can_be_absent(field) && field.presence >= 0)
-        zeq_set_bit(parent.place, static_cast<unsigned>(field.presence), parent.type->fieldWidth);
-    if (referenced(field)) [[unlikely]]
-        zeqNewReferenced(world, field,
-                         ValueRef{world.type(field.type), parent.place + field.offset, true}.follow());
+    mark_present(field, parent.place, parent.type->fieldWidth);
+    note_decoded(world, field, parent.place + field.offset);
 }
 
 class ComponentReader final : ExdParent {
@@ -70,7 +67,7 @@ public:
             if (remaining_ == 0) return;
             decode_missing_as_empty(child);
         }
-        close_components(world_, frame_, value_, {.came = came_.words(), .unknownAdditions = hasUnknown_});
+        close_components(world_, frame_, value_, {.came = &came_, .unknownAdditions = hasUnknown_});
         relayed_.finish();
     }
 
@@ -473,7 +470,7 @@ private:
     bool hasUnknown_ = false;
     bool isNil_ = false;
     ExdStand stand_;  // of components without an element
-    const ExdStand inAttribute_{.element = frame_.stand.element, .order = nullptr, .inAttribute = true};
+    const ExdStand inAttribute_{ExdSurroundings{.element = frame_.stand.element, .inAttribute = true}};
     ComponentOrder* order_;
     RelayedExtensions relayed_;
 };

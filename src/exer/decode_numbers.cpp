@@ -8,6 +8,7 @@
 #include "model/enumerators.h"
 #include "values/decimal_fields.h"
 #include "values/real/decimal_real.h"
+#include "values/time/time_checks.h"
 #include "values/time/useful_time.h"
 #include "xml/store_text.h"
 #include "xml/type_names.h"
@@ -94,14 +95,7 @@ void store_numeral(ExdFrame& frame, const Numeral& numeral) {
     const auto number = static_cast<int64_t>(isNegative ? -magnitude : magnitude);
     if (type.family() == Family::Enumerated && !extensible(type.record()) && !Enumerators(type).find(number))
         fail(world, Row::NotEnumerated, number);
-
-    uint8_t* const place = new_value(world, frame.slot).place;
-    if (type.kind() == Kind::UnsignedInteger || type.kind() == Kind::UnsignedEnumerated) {
-        if (isNegative) fail(world, Row::NegativeUnsignedInteger);
-        return zeq_set_uint(world, place, type->fieldWidth, magnitude, Row::UnsignedIntegerTooLong);
-    }
-    if (magnitude > uint64_t{INT64_MAX} + isNegative) fail(world, Row::UnsignedIntegerTooLong, magnitude);
-    zeq_set_int(world, place, type->fieldWidth, number, Row::IntegerTooLong);
+    store_integer(world, frame.slot, magnitude, isNegative);
 }
 
 // False when the word is refused.
@@ -308,12 +302,10 @@ void decode_time(ExdFrame& frame) {
     World& world = frame.decoder.world;
     const std::string_view text = take_word(frame.decoder.reader);
     if (text.size() > kLongest) fail(world, Row::TimeTooLong, kLongest);
-    const TimeType type = frame.slot.type.kind() == Kind::UtcTime ? TimeType::Utc : TimeType::Generalized;
+    const TimeType type = time_type_of(frame.slot.type);
     const ScannedTime scanned = scan_time(text, type);
     if (!scanned.complete) return refuse_value(frame);
-    const TimeStruct time = time_value(scanned);
-    if (frame.decoder.checking())
-        if (const TimeFault fault = range_fault(time, type)) fail(world, fault.row, fault.value);
+    const TimeStruct time = decoded_time(world, scanned, type, frame.decoder.checking());
     store(new_value(world, frame.slot).place, time);
 }
 

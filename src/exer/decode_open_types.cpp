@@ -15,8 +15,7 @@ namespace {
 
 // The item is the tag of the PDU's element.
 void* decode_inner_pdu(ExdFrame& frame, int pdunum) {
-    frame.kind = FrameKind::Pdu;
-    frame.number = pdunum;
+    frame.enter_pdu(pdunum);
     void* decoded = nullptr;
     frame.decoder._zeq_ex_decode_PDU(pdunum, &decoded);
     return decoded;

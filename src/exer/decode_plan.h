@@ -5,6 +5,7 @@
 // walks the children and looks into those that have no element of their own.
 #pragma once
 
+#include "codec/components.h"
 #include "core/plans.h"
 #include "exer/description.h"
 #include "xml/reader_items.h"
@@ -41,27 +42,6 @@ struct ExdPlan {
     ExdName itemTypeName;          // by which the items of a list of NULL may go, too
     uint16_t holder = kNotListed;  // of unknown extensions
     bool isReady = false;
-};
-
-// A bit for each component of a SEQUENCE or SET.
-class ComponentSet {
-public:
-    ComponentSet(World& world, unsigned count)
-        : words_(count <= 64 ? std::span(&few_, 1) : new_words(world, (count + 63) / 64)) {}
-    ComponentSet(const ComponentSet&) = delete;
-    ComponentSet& operator=(const ComponentSet&) = delete;
-
-    bool has(unsigned i) const { return words_[i / 64] >> i % 64 & 1; }
-    void add(unsigned i) { words_[i / 64] |= uint64_t{1} << i % 64; }
-    std::span<uint64_t> words() const { return words_; }
-
-private:
-    static std::span<uint64_t> new_words(World& world, size_t count) {
-        return {static_cast<uint64_t*>(allcWork(world, count * sizeof(uint64_t))), count};
-    }
-
-    uint64_t few_ = 0;
-    std::span<uint64_t> words_;
 };
 
 // The children that may claim an element; kNotListed: none.

@@ -108,13 +108,6 @@ void store_utf8(ExdFrame& frame, std::string_view text, bool staysUtf8, Row beyo
                      checking);
 }
 
-bool is_time_text(const ExdFrame& frame) {
-    const uint64_t tag = frame.type->universalTag;
-    const Kind kind = frame.slot.type.kind();
-    return kind == Kind::Time ||
-           (kind == Kind::CharsTerminated && (tag == kUtcTime || tag == kGeneralizedTime));
-}
-
 // A short ASCII text that fits is right for every string of one-octet characters, but for an IRI.
 bool needs_no_look(const ExdFrame& frame, std::string_view text) {
     constexpr size_t kShort = 256;
@@ -126,7 +119,7 @@ bool needs_no_look(const ExdFrame& frame, std::string_view text) {
 }
 
 void decode_characters(ExdFrame& frame) {
-    if (is_time_text(frame)) [[unlikely]] {
+    if (is_terminated_time(frame.slot.type)) [[unlikely]] {
         const std::string_view word = take_word(frame.decoder.reader);
         return word.empty() ? refuse_value(frame) : store_text(frame, word);
     }

@@ -31,39 +31,35 @@ protected:
     ~ExdParent() = default;
 };
 
-// Where in the document a value stands.
-struct ExdStand {
+// What a value shares with those of its children that have no element of their own.
+struct ExdSurroundings {
     ExdTag* element = nullptr;         // its own, or the nearest one around it
     ExdParent* parent = nullptr;       // the nearest one inside that element
     GatheredList* embedded = nullptr;  // takes the text behind each element that it reads
+    bool seesTypeAttribute = false;
+    bool typeAttributeIsKnown = false;  // a CHOICE around it answers for the name in it
+    bool isToken = false;               // ends at white space
+    bool inAttribute = false;
+};
+
+// Where in the document a value stands. What is declared here holds for that value alone.
+struct ExdStand : ExdSurroundings {
+    bool ownsElement = false;      // the attributes and the whole content are its own
+    bool atTag = false;            // ... and the element has not been entered
+    bool isOfUnknownType = false;  // it stands in for the one that xsi:type names, and reads what it can
+    bool isEmbeddedText = false;
+    bool refusesControls = false;  // elements for control characters are no part of its text
+    bool mayDecline = false;
     union {
         ComponentOrder* order = nullptr;  // of a content under USE-NIL: that of the SEQUENCE around it
         const ExdAttribute* attribute;    // of an item of ANY-ATTRIBUTES
     };
 
-    bool ownsElement = false;  // the attributes and the whole content are its own
-    bool atTag = false;        // ... and the element has not been entered
-    bool seesTypeAttribute = false;
-    bool typeAttributeIsKnown = false;  // a CHOICE around it answers for the name in it
-    bool isOfUnknownType = false;       // it stands in for the type named there, and reads what it can
-    bool isToken = false;               // ends at white space
-    bool inAttribute = false;
-    bool isEmbeddedText = false;
-    bool refusesControls = false;  // elements for control characters are no part of its text
-    bool mayDecline = false;
+    ExdStand() = default;
+    explicit ExdStand(const ExdSurroundings& surroundings) : ExdSurroundings(surroundings) {}
 
     // Of a child that has no element of its own.
-    ExdStand inside() const {
-        ExdStand stand;
-        stand.element = element;
-        stand.parent = parent;
-        stand.embedded = embedded;
-        stand.seesTypeAttribute = seesTypeAttribute;
-        stand.typeAttributeIsKnown = typeAttributeIsKnown;
-        stand.isToken = isToken;
-        stand.inAttribute = inAttribute;
-        return stand;
-    }
+    ExdStand inside() const { return ExdStand(static_cast<const ExdSurroundings&>(*this)); }
 };
 
 // The slots of the variant table.

@@ -6,6 +6,7 @@
 #include "exer/rivals.h"
 #include "model/enumerators.h"
 #include "model/names.h"
+#include "values/contents_check.h"
 
 namespace qorvun {
 
@@ -248,13 +249,6 @@ std::span<const DataBuffer> ExerEncoder::kept_texts(const ExerValueFrame& holder
 
 // ---- alternatives
 
-Alternative ExerEncoder::checked_alternative(const ValueRef& choice) const {
-    const Alternative alternative = selected(choice);
-    if (!alternative.field || removed(*alternative.field))
-        fail(world_, Row::SelectorOutOfRange, choice.count_field());
-    return alternative;
-}
-
 // Of the one value inside a CHOICE or an open type. An item that has no element has begun the line already.
 bool ExerEncoder::has_own_line_in(const ExerValueFrame& frame) const {
     const bool isBareItem = !frame.name && frame.outer && has(frame.outer->info, ZEQ_EXER_NAMES_ITEMS);
@@ -264,7 +258,7 @@ bool ExerEncoder::has_own_line_in(const ExerValueFrame& frame) const {
 void ExerEncoder::encode_choice(ExerValueFrame& frame) {
     const ExerTypeInfo& choice = frame.info;
     const ExerPlan& plan = plans_.of(frame.value.type);
-    const Alternative alternative = checked_alternative(frame.value);
+    const Alternative alternative = chosen(frame.value);
     const bool isHolder = alternative.field == plan.holder, usesType = has(choice, ZEQ_EXER_USE_TYPE);
     const bool sharesElement = usesType || has(choice, ZEQ_EXER_USE_UNION);
     const bool ownLine = has_own_line_in(frame) && !(isHolder && usesType);

@@ -1,7 +1,17 @@
 // Whether an element has content. Under DEFAULT-FOR-EMPTY no content means that value, so a value that equals
 // it writes nothing, and an empty one that doesn't writes a blank, where a decoder passes over blanks (X.693
-// 23).
+// 23). "Empty" is said of the value, of its content and of all that it writes:
+//
+//   _zeq_eex_is_empty_val        the value holds nothing: no characters, items or components
+//   _isEmptyAllowed              ... and its kind has such a value; else the call ends
+//   _zeq_eex_cmp_default_value   no content stands for it: it is the DEFAULT-FOR-EMPTY value, or empty if
+//   there is none content_of                   from these three, what stands between its tags: something,
+//   nothing or a blank _zeq_eex_is_empty_enc        it has no content and no tags either, so its parent may
+//   be without content
+//
+// _allowWsForEmpty and _zeq_eex_allow_ws_for_empty tell where the blank can stand.
 #include "codec/components.h"
+#include "codec/contained.h"
 #include "core/rules.h"
 #include "exer/encoder.h"
 #include "values/compare.h"
@@ -79,7 +89,8 @@ bool ExerEncoder::_zeq_eex_is_empty_val(const ValueRef& value, const ExerTypeInf
 }
 
 // Refuses the kinds that have no empty value.
-void ExerEncoder::_isEmptyAllowed(const TypeRef& type) const {
+void ExerEncoder::_isEmptyAllowed(const ValueRef& value) const {
+    const TypeRef& type = value.type;
     switch (type.family()) {
         case Family::Any:
             fail(world_, Row::AnyEmpty);
@@ -90,13 +101,10 @@ void ExerEncoder::_isEmptyAllowed(const TypeRef& type) const {
             fail(world_, Row::OpenTypeEmpty);
         case Family::HugeInteger:
             fail(world_, Row::ValueMisencoded);
-        case Family::Contained: {
-            const bool isOctets = world_.type(type.fields().front().type).family() == Family::OctetString;
-            if (type->count > 1 && (isOctets || is_per(type->bound))) fail(world_, Row::ContainedTypeEmpty);
-            return;
-        }
+        case Family::Contained:
+            return check_empty_contents(world_, ContainedRef(value));
         case Family::CharString:
-            if (checking_ && (type->universalTag == kOidIri || type->universalTag == kRelativeOidIri))
+            if (checking_ && is_iri(type.record()))
                 _zeq_check_oid_iri(world_, "", type->universalTag == kOidIri);
             return;
         default:
@@ -111,7 +119,7 @@ Content ExerEncoder::blank_if(bool allowed) const {
 
 Content ExerEncoder::content_of(const ValueRef& value, const ExerTypeInfo& description) {
     const bool isEmpty = _zeq_eex_is_empty_val(value, description);
-    if (isEmpty) _isEmptyAllowed(value.type);
+    if (isEmpty) _isEmptyAllowed(value);
     // To write nothing would lose the component, or the whole document.
     if (isEmpty && has(description, ZEQ_EXER_ANY_ELEMENT) && value.type.family() == Family::CharString)
         fail(world_, Row::XmlBadAnyElement, "");
@@ -140,7 +148,7 @@ bool ExerEncoder::_zeq_eex_cmp_default_value(const ValueRef& value, const ExerTy
     }
     if (!has_empty_value(description)) {
         const bool isEmpty = _zeq_eex_is_empty_val(compared, *ofCompared);
-        if (isEmpty) _isEmptyAllowed(compared.type);
+        if (isEmpty) _isEmptyAllowed(compared);
         return isEmpty;
     }
     return equal_values(world_, as_held(compared), empty_value(description, compared.type));
@@ -162,7 +170,7 @@ bool ExerEncoder::_zeq_eex_is_empty_enc(const ValueRef& value, const ExerTypeInf
     }
     if (value.type.family() == Family::Choice) {
         if (!isUntagged && !has(outer, ZEQ_EXER_USE_NIL)) return false;
-        const Alternative alternative = checked_alternative(value);
+        const Alternative alternative = chosen(value);
         const auto* const choice = details_of<ExerChoiceInfo>(description);
         return choice && choice->emptyAlternative == alternative.number - 1 &&
                _zeq_eex_is_empty_enc(followed(alternative.value), info(*alternative.field), description,
@@ -185,7 +193,7 @@ bool ExerEncoder::_zeq_eex_allow_ws_for_empty(const ValueRef& value, const ExerT
             if (stands_in_content(value, description, i))
                 return _zeq_eex_allow_ws_for_empty(followed(component(value, fields[i])), info(fields[i]));
     } else if (value.type.family() == Family::Choice) {
-        const Alternative alternative = checked_alternative(value);
+        const Alternative alternative = chosen(value);
         return _zeq_eex_allow_ws_for_empty(followed(alternative.value), info(*alternative.field));
     } else if (const auto item = is_list(value.type) ? only_item(value) : std::nullopt) {
         return _zeq_eex_allow_ws_for_empty(followed(*item), description_.info(item->type.index()));

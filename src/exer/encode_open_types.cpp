@@ -11,8 +11,7 @@ namespace qorvun {
 
 // The value inside an open type with fixed contents stands for that type, and takes its name.
 void ExerEncoder::_zeq_ex_encode_PDU(ExerValueFrame& frame, int64_t pdunum, uint8_t* value, bool ownLine) {
-    const TypeRef type = find_pdu(world_, pdunum, true);
-    if (!type) fail(world_, Row::PduNumberOutOfRange, pdunum);
+    const TypeRef type = require_pdu(world_, pdunum, Row::PduNumberOutOfRange, true);
     ExerValueFrame inner(frame, {type, value}, description_.pdu_info(pdunum, type));
     inner.kind = FrameKind::Pdu;
     frame.number = has(frame.info, ZEQ_EXER_UNTAGGED);
@@ -123,11 +122,9 @@ void ExerEncoder::encode_containing(ExerValueFrame& frame) {
         return encode_contained_value(frame);
 
     // The string that the value lacks is made here, with room for any count.
-    const auto [octets, unusedBits] = zeqEncodeContainedType(world_, frame.value);
+    const StringView contents = zeqEncodeContainedType(world_, frame.value);
     TypeRecord type = contained.string().type.record();
-    const bool isBits = contained.string().type.family() == Family::BitString;
-    DataBuffer made{isBits ? 8 * octets.size() - unusedBits : octets.size(),
-                    const_cast<uint8_t*>(octets.data())};
+    DataBuffer made{contents.count, const_cast<uint8_t*>(contents.octets())};
     type.fieldWidth = sizeof made.length;
     type.dataOffset = offsetof(DataBuffer, value);
 
@@ -135,7 +132,8 @@ void ExerEncoder::encode_containing(ExerValueFrame& frame) {
         const ContainedRef empty(followed(empty_value(frame.info, frame.value.type)));
         const StringView encoding = string_of(empty.string());
         if (!*empty.decoded_slot() && encoding.count == made.length &&
-            std::ranges::equal(std::span(encoding.octets(), encoding.octet_count()), octets))
+            std::ranges::equal(std::span(encoding.octets(), encoding.octet_count()),
+                               std::span(contents.octets(), contents.octet_count())))
             return;
     }
     ExerValueFrame string(frame, {{world_.schema, &type}, reinterpret_cast<uint8_t*>(&made), true}, ofString);

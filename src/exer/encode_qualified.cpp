@@ -44,7 +44,7 @@ void ExerEncoder::declare_qnames(const ValueRef& value, const ExerTypeInfo& desc
                 stands_in_content(value, description, i))
                 return visit(component(value, fields[i]), info(fields[i]));
     } else if (family == Family::Choice) {
-        const Alternative alternative = checked_alternative(value);
+        const Alternative alternative = chosen(value);
         if (may_hold_qnames(info(*alternative.field))) visit(alternative.value, info(*alternative.field));
     } else if (family == Family::SetOf || family == Family::SequenceOf) {
         const ExerTypeInfo& inner = description_.info(value.type.element().index());

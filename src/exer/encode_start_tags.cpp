@@ -187,7 +187,7 @@ const FieldRecord* ExerEncoder::typed_inner_alternative(const ExerValueFrame& ch
 
 // Under USE-TYPE and USE-UNION the alternative has no element, so this tag is the one for its attributes.
 Content ExerEncoder::fill_choice_tag(ExerValueFrame& frame) {
-    const Alternative alternative = checked_alternative(frame.value);
+    const Alternative alternative = chosen(frame.value);
     if (alternative.field == plans_.of(frame.value.type).holder) return Content::Some;
     const unsigned index = alternative.number - 1;
     const ExerTypeInfo& choice = frame.info;

@@ -169,9 +169,8 @@ StringView contents_of(const ExerValueFrame& frame) {
 
 void check_time_or_iri(World& world, const TypeRef& type, std::span<const uint8_t> text) {
     const uint64_t tag = type->universalTag;
-    if (tag == kOidIri || tag == kRelativeOidIri) check_text_to_encode(world, type, text);
-    if ((tag == kUtcTime || tag == kGeneralizedTime) && type.kind() == Kind::CharsTerminated)
-        check_time(world, as_text(text), static_cast<TimeType>(tag));
+    if (is_iri(type.record())) check_text_to_encode(world, type, text);
+    if (is_checked_time(type)) check_time(world, as_text(text), static_cast<TimeType>(tag));
 }
 
 }  // namespace

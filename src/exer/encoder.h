@@ -11,6 +11,7 @@
 #include "exer/description.h"
 #include "exer/encode_plan.h"
 #include "exer/prefixes.h"
+#include "values/contents_check.h"
 #include "xml/write_scalars.h"
 #include "xml/write_text.h"
 
@@ -192,7 +193,9 @@ private:
         if (name.empty()) fail(world_, Row::XmlTableNotUsable);
         return name;
     }
-    Alternative checked_alternative(const ValueRef& choice) const;
+    Alternative chosen(const ValueRef& choice) const {
+        return checked_alternative(world_, choice, ShownAs::Unsigned);
+    }
 
     // ---- elements (encode.cpp, encode_usual.h)
 
@@ -244,7 +247,7 @@ private:
                                bool inChoice);
     bool _zeq_eex_allow_ws_for_empty(const ValueRef& value, const ExerTypeInfo& info) const;
     bool _zeq_eex_cmp_default_value(const ValueRef& value, const ExerTypeInfo& info);
-    void _isEmptyAllowed(const TypeRef& type) const;
+    void _isEmptyAllowed(const ValueRef& value) const;
 
     // ---- components (encode_components.cpp)
 

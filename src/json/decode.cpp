@@ -1,5 +1,6 @@
 // The entry of the JSON decoder, and the values that have no parent or no type.
 #include "codec/decode_call.h"
+#include "core/call.h"
 #include "core/errors/positions.h"
 #include "json/decoder.h"
 
@@ -35,10 +36,8 @@ void JsonDecoderState::_zeq_dj_Type(const ValueSlot& slot) {
 }
 
 void* JsonDecoderState::_zeq_dj_decode_PDU(Frame& frame, int pdunum) {
-    const TypeRef type = find_pdu(world, pdunum, true);
-    if (!type) fail(world, Row::OpenTypePduOutOfRange, pdunum);
-    frame.kind = FrameKind::Pdu;
-    frame.number = pdunum;
+    const TypeRef type = require_pdu(world, pdunum, Row::OpenTypePduOutOfRange, true);
+    frame.enter_pdu(pdunum);
     void* value = nullptr;
     _zeq_dj_Type(ValueSlot::outermost(world, type, &value));
     return value;
@@ -59,8 +58,7 @@ void UnknownValue::drop() const {
 namespace {
 
 void decode_PDU(World& world, DecodeCall& call) {
-    const TypeRef type = find_pdu(world, call.pdunum, true);
-    if (!type) fail(world, Row::PduNumberOutOfRange, call.pdunum);
+    const TypeRef type = require_pdu(world, call.pdunum, Row::PduNumberOutOfRange, true);
     call.note_pdu(world, call.pdunum);
 
     JsonDecoderState state(world, call.input);

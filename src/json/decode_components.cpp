@@ -30,8 +30,7 @@ public:
 private:
     [[gnu::always_inline]] void decode_component(size_t index) {
         const FieldRecord& field = fields_[index];
-        if (can_be_absent(field) && field.presence >= 0)
-            zeq_set_bit(value_.place, static_cast<unsigned>(field.presence), value_.type->fieldWidth);
+        mark_present(field, value_.place, value_.type->fieldWidth);
         enter(index);
         state_.decode_field(field, plan_.members[index].way, value_.place + field.offset);
     }
@@ -112,46 +111,40 @@ void ComponentDecoder::check_before_unknown() {
 void ComponentDecoder::decode_members() {
     const JsonMember* const members = plan_.members;
     const size_t count = fields_.size();
-    uint64_t few = 0;
-    const size_t words = count / 64 + 1;
-    uint64_t* const seen = words == 1 ? &few : static_cast<uint64_t*>(allcWork(world_, words * sizeof few));
+    ComponentSet came(world_, count);
 
     in_.require(ObjectStart);
     size_t next = 0, decoded = 0;
-    // What is missing when no name comes. A comma may be the last token where no value was decoded before it.
-    JsonToken expected = count ? String : ObjectEnd;
-    bool mayEnd = true;
+    // A comma may follow a last member that is unknown or absent, but not one that has a value.
+    enum class Member { None, PassedOver, Decoded } last = Member::None;
     do {
         size_t index = next;
         if (next < count && in_.take_label(members[next].label)) {
             in_.zeqJGetToken();
         } else if (in_.zeqJGetToken() == String) {
             index = find_member(next);
-        } else if (in_.token() == ObjectEnd && mayEnd) {
+        } else if (in_.token() == ObjectEnd && last != Member::Decoded) {
             break;
         } else {
-            in_.zeqJTokenError(expected);
+            in_.zeqJTokenError(last == Member::PassedOver || count == 0 ? ObjectEnd : String);
         }
 
-        mayEnd = index == count;
-        if (!mayEnd) {
-            next = index + 1;
-            const uint64_t bit = uint64_t{1} << index % 64;
-            if (seen[index / 64] & bit) {
-                enter(index);
-                fail(world_, Row::FieldRepeated, index + 1);
-            }
-            seen[index / 64] |= bit;
-            mayEnd = optional_or_default(fields_[index]) && is_absent_member(index);
+        last = Member::PassedOver;
+        if (index == count) continue;
+        next = index + 1;
+        if (came.has(index)) {
+            enter(index);
+            fail(world_, Row::FieldRepeated, index + 1);
         }
-        expected = mayEnd ? ObjectEnd : String;
-        if (mayEnd) continue;
+        came.add(index);
+        if (optional_or_default(fields_[index]) && is_absent_member(index)) continue;
         decode_component(index);
+        last = Member::Decoded;
         ++decoded;
     } while (in_.zeqJGetToken() == Comma);
     in_.require(ObjectEnd);
 
-    if (decoded < count) close_components(world_, frame_, value_, {.came = {seen, words}});
+    if (decoded < count) close_components(world_, frame_, value_, {.came = &came});
     if (hasUnknown_) check_before_unknown();
     if (kept_) kept_->finish();
 }

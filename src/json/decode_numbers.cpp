@@ -28,17 +28,8 @@ void _zeq_dj_null(JsonDecodeFrame* frame) {
 // ---- INTEGER and ENUMERATED
 
 void _zeq_dj_int(JsonDecodeFrame* frame) {
-    World& world = frame->state.world;
     const auto [magnitude, isNegative] = frame->state.in.read_integer();
-    uint8_t* const place = new_value(world, frame->slot).place;
-    const unsigned width = frame->type->fieldWidth;
-    if (frame->slot.type.kind() == Kind::UnsignedInteger) {
-        if (isNegative) fail(world, Row::NegativeUnsignedInteger);
-        return zeq_set_uint(world, place, width, magnitude, Row::UnsignedIntegerTooLong);
-    }
-    if (magnitude > uint64_t{INT64_MAX} + isNegative) fail(world, Row::UnsignedIntegerTooLong, magnitude);
-    zeq_set_int(world, place, width, static_cast<int64_t>(isNegative ? -magnitude : magnitude),
-                Row::IntegerTooLong);
+    store_integer(frame->state.world, frame->slot, magnitude, isNegative);
 }
 
 void _zeq_dj_huge_int(JsonDecodeFrame* frame) {
@@ -246,8 +237,6 @@ void _zeq_dj_utc_time(JsonDecodeFrame* frame) {
     const ScannedTime scanned =
         scan_time(frame->state.in.zeqJGetString(name, Row::JsonInvalidEncoding), type);
     if (!scanned.complete) fail(world, Row::JsonInvalidEncoding, name);
-    const TimeStruct time = time_value(scanned);
-    if (frame->state.checking)
-        if (const TimeFault fault = range_fault(time, type)) fail(world, fault.row, fault.value);
+    const TimeStruct time = decoded_time(world, scanned, type, frame->state.checking);
     store(new_value(world, frame->slot).place, time);
 }

@@ -45,9 +45,8 @@ struct JsonDecoderState {
 
     // A component or an alternative, which relations may refer to.
     [[gnu::always_inline]] void decode_field(const FieldRecord& field, const JsonWay& way, uint8_t* place) {
-        const ValueSlot slot = ValueSlot::in_parent({world.schema, way.type}, place);
-        _zeq_dj_Type(way, slot);
-        if (referenced(field)) zeqNewReferenced(world, field, slot.value());
+        _zeq_dj_Type(way, ValueSlot::in_parent({world.schema, way.type}, place));
+        note_decoded(world, field, place);
     }
 
     // A value of another PDU, in memory of its own and in place of the frame's.

@@ -53,9 +53,7 @@ std::string_view label_of(World& world, std::string_view name) {
 JsonWay JsonDescription::way_of(const TypeRef& type) const {
     const TypeRecord& record = type.record();
     const AnyHandler handler = direction_.handler_for(world_, record);
-    const uint64_t tag = record.universalTag;
-    const bool hasSyntax =
-        tag == kUtcTime || tag == kGeneralizedTime || tag == kOidIri || tag == kRelativeOidIri;
+    const bool hasSyntax = is_useful_time(record) || is_iri(record);
     if (handler != direction_.textHandler || type.family() != Family::CharString ||
         type.kind() == Kind::CharsPadded || hasSyntax)
         return {&record, handler};

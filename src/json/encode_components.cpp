@@ -2,6 +2,7 @@
 #include "codec/components.h"
 #include "json/encoder.h"
 #include "json/unwrapped.h"
+#include "values/contents_check.h"
 
 using namespace qorvun;
 
@@ -200,9 +201,7 @@ void _zeq_ej_seq(JsonValueFrame* frame) {
 void _zeq_ej_choice(JsonValueFrame* frame) {
     JsonEncoderState& state = frame->state;
     World& world = state.world;
-    const Alternative alternative = selected(frame->value);
-    if (!alternative.number || removed(*alternative.field))
-        fail(world, Row::SelectorOutOfRange, zeq_get_int(frame->value.place, frame->type->fieldWidth));
+    const Alternative alternative = checked_alternative(world, frame->value, ShownAs::Signed);
     if (world.mode.tracing) trace_before_parts(world, Category::Index, alternative.number - 1);
     frame->enter(*alternative.field, alternative.number);
 

@@ -1,6 +1,7 @@
 // Values that may be held as encodings already: ANY, open types, and strings that contain another value.
 #include "codec/contained.h"
 #include "codec/value_slot.h"
+#include "core/call.h"
 #include "core/rules.h"
 #include "json/encoder.h"
 
@@ -15,15 +16,6 @@ std::string_view stored_text(const ValueRef& value) {
     }
     const StringView text = string_of(value);
     return as_text({text.octets(), text.octets() ? text.count : 0});
-}
-
-// A value of another PDU, in place of the frame's.
-void encode_as_pdu(JsonValueFrame& frame, int64_t pdunum, uint8_t* value) {
-    const TypeRef type = find_pdu(frame.state.world, pdunum);
-    if (!type) fail(frame.state.world, Row::OpenTypePduOutOfRange, pdunum);
-    frame.kind = FrameKind::Pdu;
-    frame.number = pdunum;
-    frame.state._zeq_ej_Type({type, value});
 }
 
 }  // namespace
@@ -41,11 +33,9 @@ void _zeq_ej_opentype(JsonValueFrame* frame) {
     if (frame->value.type.family() != Family::OpenType || !stored_text(frame->value).empty())
         return _zeq_ej_unbnd_any(frame);
     const OpenTypeRef open(frame->value);
-    if (!(world.mode.callFlags & AUTOMATIC_ENCDEC))
-        fail(world, open.decoded() && open.pdu_number() ? Row::DecodedWithoutFlag : Row::OpenTypeEmpty);
-    if (!open.decoded()) fail(world, Row::OpenTypeEmpty);
-    if (!open.pdu_number()) fail(world, Row::DecodedWithoutPduNumber);
-    encode_as_pdu(*frame, open.pdu_number(), open.decoded());
+    const TypeRef type = decoded_type(world, open);
+    frame->enter_pdu(open.pdu_number());
+    frame->state._zeq_ej_Type({type, open.decoded()});
 }
 
 // ---- contents constraints
@@ -56,15 +46,13 @@ namespace {
 void write_contained_encoding(JsonValueFrame& frame, const ContainedRef& contained) {
     JsonEncoderState& state = frame.state;
     World& world = state.world;
-    const auto [octets, unusedBits] = zeqEncodeContainedType(world, frame.value, trace_level_of_parts(world));
+    const StringView encoding = zeqEncodeContainedType(world, frame.value, trace_level_of_parts(world));
     state.user.remember({contained.decoded_type(), *contained.decoded_slot()});
 
     const TypeRef type = contained.string().type;
     const ValueRef string{type, static_cast<uint8_t*>(allcWork(world, type->valueSize))};
-    const bool isBits = type.family() == Family::BitString;
-    zeq_set_uint(world, string.place, type->fieldWidth,
-                 isBits ? 8 * octets.size() - unusedBits : octets.size());
-    store(string.data(), octets.data());
+    zeq_set_uint(world, string.place, type->fieldWidth, encoding.count);
+    store(string.data(), encoding.octets());
     state._zeq_ej_Type(string);
     give_back_work(world, string.place, type->valueSize);
 }
@@ -84,16 +72,16 @@ void _zeq_ej_containing(JsonValueFrame* frame) {
             return write_contained_encoding(*frame, contained);
         state.out.open('{');
         state.out.begin_member("\"containing\":");
-        encode_as_pdu(*frame, contained.pdu_number(), *contained.decoded_slot());
+        const TypeRef type = require_pdu(world, contained.pdu_number(), Row::OpenTypePduOutOfRange);
+        frame->enter_pdu(contained.pdu_number());
+        state._zeq_ej_Type({type, *contained.decoded_slot()});
         return state.out.close('}');
     }
     const ValueRef string = contained.string();
     if (string.count_field() == 0) {
         if (!contained.has_decoded() && has_fixed_size(string.type.record()))
             return state.out._zeq_ej_string("");
-        if (contained.has_decoded() &&
-            (string.type.family() != Family::BitString || is_per(contained.rules())))
-            fail(world, Row::ContainedTypeEmpty);
+        check_empty_contents(world, contained);
     }
     state._zeq_ej_Type(string);
 }

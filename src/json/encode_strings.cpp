@@ -36,7 +36,7 @@ void write_characters(JsonValueFrame& frame, Octets text) {
     if (state.checking) {
         if (is_checked_time(frame.value.type))
             check_time(state.world, as_text(text), static_cast<TimeType>(tag));
-        else if (tag == kOidIri || tag == kRelativeOidIri)
+        else if (is_iri(*frame.type))
             check_text_to_encode(state.world, frame.value.type, text);
     }
     state.out._zeq_ej_string(text, holds_utf8(*frame.type));

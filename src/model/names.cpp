@@ -57,7 +57,7 @@ const uint8_t* skip_numbers(const uint8_t* at, unsigned count) {
 const char* name_of(const NameRecord* record) {
     if (!record) return "<anonymous>";
     const auto* octets = reinterpret_cast<const uint8_t*>(record);
-    if (octets[0] & 0x80) return record + 1;
+    if (is_short_form(record)) return record + 1;
     if (!has_flag_octets(octets[0])) return record;
     const FlagOctets flags(octets);
     return reinterpret_cast<const char*>(skip_numbers(flags.end(), flags.count()));
@@ -66,13 +66,13 @@ const char* name_of(const NameRecord* record) {
 bool zeqIsSetFlag(const NameRecord* record, unsigned flag) {
     if (!record) return false;
     const auto* octets = reinterpret_cast<const uint8_t*>(record);
-    if (octets[0] & 0x80) return true;
+    if (is_short_form(record)) return true;
     return has_flag_octets(octets[0]) && FlagOctets(octets).test(flag);
 }
 
 unsigned user_function_index(const NameRecord* record, unsigned flag) {
     const auto* octets = reinterpret_cast<const uint8_t*>(record);
-    if (octets[0] & 0x80) return octets[0] & 0x7F;
+    if (is_short_form(record)) return octets[0] & 0x7F;
     const FlagOctets flags(octets);
     const uint8_t* number = skip_numbers(flags.end(), flags.count_below(flag));
     unsigned index = 0;

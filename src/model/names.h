@@ -8,6 +8,11 @@ namespace qorvun {
 // The text of a name record; "<anonymous>" for none.
 const char* name_of(const NameRecord* record);
 
+// A record in the short form sets every user-function flag, and has one entry for all of them: a function.
+inline bool is_short_form(const NameRecord* record) {
+    return record && *record & 0x80;
+}
+
 // Whether one of the record's user-function flags is set.
 bool zeqIsSetFlag(const NameRecord* record, unsigned flag);
 

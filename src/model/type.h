@@ -149,6 +149,29 @@ inline bool linked(const TypeRecord& type) {
     return storage == Storage::Linked || storage == Storage::DoublyLinked;
 }
 
+// ---- what a character string is
+
+// UTCTime or GeneralizedTime (X.680 46, 47), however it is stored.
+inline bool is_useful_time(const TypeRecord& string) {
+    return string.universalTag == kUtcTime || string.universalTag == kGeneralizedTime;
+}
+
+// One of those whose text ends with NUL. But for PER and OER only that is checked as a time: with a count it
+// passes as it is, which is how an application carries a time that the checks refuse, such as a leap second.
+inline bool is_checked_time(const TypeRef& type) {
+    return type.kind() == Kind::CharsTerminated && is_useful_time(type.record());
+}
+
+// The same, or a TIME type, whose text always ends with NUL.
+inline bool is_terminated_time(const TypeRef& type) {
+    return type.kind() == Kind::Time || is_checked_time(type);
+}
+
+// OID-IRI or RELATIVE-OID-IRI.
+inline bool is_iri(const TypeRecord& string) {
+    return string.universalTag == kOidIri || string.universalTag == kRelativeOidIri;
+}
+
 // ---- field flags
 
 inline bool removed(const FieldRecord& field) {

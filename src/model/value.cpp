@@ -149,8 +149,11 @@ const FieldRecord* find_relay_holder(const TypeRef& type) {
 
 unsigned end_of_addition(std::span<const FieldRecord> fields, unsigned first) {
     unsigned end = first + 1;
+    const auto group_of = [&](unsigned i) {
+        return fields[i].flags & (ZEQ_FIELD_IN_GROUP | ZEQ_FIELD_ADDITION);
+    };
     if (in_addition_group(fields[first]))
-        while (end < fields.size() && ((fields[end].flags ^ fields[first].flags) & 0x88) == 0) ++end;
+        while (end < fields.size() && group_of(end) == group_of(first)) ++end;
     return end;
 }
 

@@ -206,6 +206,12 @@ inline bool is_present(const FieldRecord& field, const uint8_t* parent, unsigned
     return zeq_check_bit(parent, static_cast<unsigned>(field.presence), mapWidth);
 }
 
+// A component without a presence bit needs no mark.
+inline void mark_present(const FieldRecord& field, uint8_t* parent, unsigned mapWidth) {
+    if (can_be_absent(field) && field.presence >= 0)
+        zeq_set_bit(parent, static_cast<unsigned>(field.presence), mapWidth);
+}
+
 struct Component {
     const FieldRecord* field;
     unsigned number;  // from 1, as messages count
@@ -382,6 +388,7 @@ public:
     explicit ContainedRef(const ValueRef& value) : value_(value) {}
 
     ValueRef string() const { return part(0); }
+    bool holds_bits() const { return string().type.family() == Family::BitString; }
     bool has_decoded() const { return value_.type->count == 2; }
     uint8_t** decoded_slot() const { return reinterpret_cast<uint8_t**>(part(1).place); }
     TypeRef decoded_type() const { return part(1).type; }

@@ -24,8 +24,7 @@ const uint8_t* Decoder::decode_unusual(unsigned type, uint8_t* place, const uint
 namespace {
 
 void walk(World& world, DecodeCall& call) {
-    const TypeRef type = find_pdu(world, call.pdunum, true);
-    if (!type) fail(world, Row::PduNumberOutOfRange, call.pdunum);
+    const TypeRef type = require_pdu(world, call.pdunum, Row::PduNumberOutOfRange, true);
     call.note_pdu(world, call.pdunum);
     world.mode.exactSizes = true;
 

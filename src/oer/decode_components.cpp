@@ -27,8 +27,7 @@ struct Decoder::Record {
     void enter(const FieldRecord& field) { frame.enter(field, index_of(field)); }
 
     void mark_present(const FieldRecord& field) const {
-        if (can_be_absent(field) && field.presence >= 0)
-            zeq_set_bit(place, static_cast<unsigned>(field.presence), type().fieldWidth);
+        qorvun::mark_present(field, place, type().fieldWidth);
     }
 
     // A component that could have been absent has come.
@@ -56,8 +55,7 @@ struct Decoder::Record {
         record.enter(field);
         at = decode_other(field.type, place, at);
     }
-    if (referenced(field)) [[unlikely]]
-        zeqNewReferenced(world_, field, ValueRef{schema_.type(field.type), place, true}.follow());
+    note_decoded(world_, field, place);
     return at;
 }
 
@@ -202,8 +200,7 @@ const uint8_t* Decoder::decode_choice(const Plan& plan, uint8_t* place, const ui
     } else {
         at = decode_inner(field->type, choice.data(), at);
     }
-    if (referenced(*field))
-        zeqNewReferenced(world_, *field, ValueRef{schema_.type(field->type), choice.data(), true}.follow());
+    note_decoded(world_, *field, choice.data());
     return at;
 }
 

@@ -10,10 +10,8 @@ namespace {
 
 // The frame's child is a value of that PDU from now on.
 TypeRef enter_pdu(World& world, Frame& frame, int pdunum) {
-    const TypeRef type = find_pdu(world, pdunum, true);
-    if (!type) fail(world, Row::PduNumberOutOfRange, pdunum);
-    frame.kind = FrameKind::Pdu;
-    frame.number = pdunum;
+    const TypeRef type = require_pdu(world, pdunum, Row::PduNumberOutOfRange, true);
+    frame.enter_pdu(pdunum);
     return type;
 }
 
@@ -50,7 +48,7 @@ const uint8_t* Decoder::decode_contained(const ValueSlot& slot, const uint8_t* a
     const ValueRef value = new_value(world_, slot);
     const ContainedRef contained(value);
     const ValueSlot string{contained.string().type, contained.string().place};
-    const bool isBits = string.type.family() == Family::BitString;
+    const bool isBits = contained.holds_bits();
     const bool hasOwnRules = contained.rules() != kNone;
     const bool decodes = decodes_contained(world_, contained);
     trace_.before_parts(Trace::Category::FieldCount, 0);

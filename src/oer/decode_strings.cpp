@@ -81,10 +81,10 @@ void Decoder::check_characters(const TypeRef& type, Octets text) {
         if (fixed_size(type) != kNone && count != fixed_size(type)) fail(world_, Row::SizeViolated, count);
     } else if (kind == Kind::CharsPadded) {
         return;
-    } else if (is_iri(type)) {
+    } else if (is_iri(type.record())) {
         const bool isEmpty = text.empty() && kind == Kind::CharsPointer;
         _zeq_check_oid_iri(world_, as_text(text), type->universalTag == kOidIri && !isEmpty);
-    } else if (is_time_text(type)) {
+    } else if (is_useful_time(type.record())) {
         check_time(world_, as_text(text), static_cast<TimeType>(type->universalTag));
     }
 }

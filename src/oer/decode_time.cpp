@@ -13,14 +13,11 @@ const uint8_t* Decoder::decode_useful_time(const ValueSlot& slot, const uint8_t*
     if (length < kShortest) fail(world_, Row::InconsistentLengths);
     if (length > kLongest) fail(world_, Row::ValueMisencoded);
     const std::string_view text = as_text(read_bytes(at, length));
-    const TimeType type = slot.type.kind() == Kind::UtcTime ? TimeType::Utc : TimeType::Generalized;
+    const TimeType type = time_type_of(slot.type);
     const ScannedTime scanned = scan_time(text, type);
-    if (!scanned.complete || scanned.fields < (type == TimeType::Utc ? 5 : 3))
-        fail(world_, Row::ValueMisencoded);
+    if (!is_whole(scanned, type)) fail(world_, Row::ValueMisencoded);
 
-    const TimeStruct time = time_value(scanned);
-    if (checking_)
-        if (const TimeFault fault = range_fault(time, type)) fail(world_, fault.row, fault.value);
+    const TimeStruct time = decoded_time(world_, scanned, type, checking_);
     if (canonical_ && !scanned.ends_in_z()) fail(world_, Row::TimeNotUtc);
     store(new_value(world_, slot).place, time);
     trace_.note(length, [&] { return trace_characters(world_, text.data(), length); });

@@ -9,15 +9,8 @@ namespace qorvun::oer {
 uint8_t* Encoder::encode_PDU(const ValueRef& value, uint8_t* at) {
     const unsigned type = value.type.index();
     if (plans_[type].form == Form::Components) return encode_other(type, value.place, at);
-    if (!trace_) return encode_value(value, at);
-    try {
-        at = encode_value(value, at);
-    } catch (const Raised& raised) {
-        // The line of the value at fault says so.
-        if (raised.code != ZEQ_INTERNAL_ERROR && raised.row != Row::TracingNotLinked) trace_.end();
-        throw;
-    }
-    trace_total(world_, out_.written(at));
+    at = encode_value(value, at);
+    if (trace_) trace_total(world_, out_.written(at));
     return at;
 }
 

@@ -3,6 +3,7 @@
 
 #include "codec/components.h"
 #include "oer/encoder.h"
+#include "values/contents_check.h"
 
 namespace qorvun::oer {
 
@@ -171,10 +172,7 @@ uint8_t* Encoder::write_relayed(uint8_t* at, const DataBuffer& encoding) {
 
 Alternative Encoder::chosen(const ValueRef& choice) {
     if (!choice.place) fail(world_, Row::NullPointerInValue);
-    const Alternative alternative = selected(choice);
-    if (!alternative.number || removed(*alternative.field))
-        fail(world_, Row::SelectorOutOfRange, zeq_get_int(choice.place, choice.type->fieldWidth));
-    return alternative;
+    return checked_alternative(world_, choice, ShownAs::Signed);
 }
 
 // An untagged CHOICE has the tag of what it has chosen in its turn. A holder keeps the octets of its own.

@@ -18,8 +18,7 @@ uint8_t* Encoder::encode_open_type(const ValueRef& value, uint8_t* at) {
     }
 
     const TypeRef held = decoded_type(world_, open);
-    frame.kind = FrameKind::Pdu;
-    frame.number = open.pdu_number();
+    frame.enter_pdu(open.pdu_number());
     return wrapped(at, [&](uint8_t* contents) {
         contents = encode_value({held, open.decoded()}, contents);
         // X.696 has no octet for a NULL, but the peers of this library expect one where it stands alone.
@@ -30,11 +29,9 @@ uint8_t* Encoder::encode_open_type(const ValueRef& value, uint8_t* at) {
 // Under the rules in force, in this walk.
 uint8_t* Encoder::encode_contained_value(Frame& frame, const ContainedRef& contained, uint8_t* at) {
     const ValueRef string = contained.string();
-    const bool isBits = string.type.family() == Family::BitString;
-    const TypeRef held = find_pdu(world_, contained.pdu_number());
-    if (!held) fail(world_, Row::PduNumberOutOfRange, contained.pdu_number());
-    frame.kind = FrameKind::Pdu;
-    frame.number = contained.pdu_number();
+    const bool isBits = contained.holds_bits();
+    const TypeRef held = require_pdu(world_, contained.pdu_number(), Row::PduNumberOutOfRange);
+    frame.enter_pdu(contained.pdu_number());
     const auto contents = [&](uint8_t* start) {
         const uint64_t mark = out_.written(start);
         uint8_t* const end = encode_value({held, *contained.decoded_slot()}, start);
@@ -51,7 +48,7 @@ uint8_t* Encoder::encode_contained(const ValueRef& value, uint8_t* at) {
     Frame frame(world_, &value.type.record());
     const ContainedRef contained(value);
     const ValueRef string = contained.string();
-    const bool isBits = string.type.family() == Family::BitString;
+    const bool isBits = contained.holds_bits();
     const bool hasOwnRules = contained.rules() != kNone;
     const auto write = [&](const StringView& contents) {
         if (trace_) trace_.begin(string.type.record());
@@ -63,13 +60,10 @@ uint8_t* Encoder::encode_contained(const ValueRef& value, uint8_t* at) {
     trace_.before_parts(Trace::Category::FieldCount, 0);
     if (!encodes_contained(contained)) {
         const StringView contents = contents_of(string);
-        const bool needsOctets =
-            hasOwnRules && contained.has_decoded() && (!isBits || is_per(contained.rules()));
-        if (contents.count == 0 && needsOctets) fail(world_, Row::ContainedTypeEmpty);
+        if (contents.count == 0 && hasOwnRules) check_empty_contents(world_, contained);
         at = write(contents);
     } else if (hasOwnRules) {
-        const auto [octets, unusedBits] = zeqEncodeContainedType(world_, value, trace_level_of_parts(world_));
-        at = write({octets.data(), isBits ? 8 * octets.size() - unusedBits : octets.size(), !isBits});
+        at = write(zeqEncodeContainedType(world_, value, trace_level_of_parts(world_)));
     } else {
         at = encode_contained_value(frame, contained, at);
     }

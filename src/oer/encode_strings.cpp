@@ -68,10 +68,10 @@ Encoder::Octets Encoder::checked_characters(const ValueRef& value) {
         if (checking_) check_text_to_encode(world_, type, text, Row::SizeViolated);
     } else if (type.kind() == Kind::CharsPadded) {
         return text;
-    } else if (is_iri(type) && checking_) {
+    } else if (is_iri(type.record()) && checking_) {
         const bool isEmpty = text.empty() && type.kind() != Kind::CharsTerminated;
         _zeq_check_oid_iri(world_, as_text(text), type->universalTag == kOidIri && !isEmpty);
-    } else if (is_time_text(type) && (checking_ || canonical_)) {
+    } else if (is_useful_time(type.record()) && (checking_ || canonical_)) {
         return as_octets(
             time_text_to_encode(world_, as_text(text), static_cast<TimeType>(type->universalTag)));
     }

@@ -51,14 +51,6 @@ inline uint64_t implied_length(const TypeRef& type) {
     return type.family() == Family::BitString ? octets_for(size) : size * type.traits().unit;
 }
 
-inline bool is_time_text(const TypeRef& type) {
-    return type->universalTag == kUtcTime || type->universalTag == kGeneralizedTime;
-}
-
-inline bool is_iri(const TypeRef& type) {
-    return type->universalTag == kOidIri || type->universalTag == kRelativeOidIri;
-}
-
 // The size below which named bits are filled up with zeros (X.696 13.2.4).
 inline uint64_t least_named_bits(const TypeRef& type) {
     return extensible(type.record()) ? 0 : least_size(type);

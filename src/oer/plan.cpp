@@ -91,7 +91,7 @@ bool plan_number(const TypeRecord& type, Plan& plan) {
 
 bool plan_string(const TypeRef& type, bool checking, Plan& plan) {
     const bool isText = type.family() == Family::CharString;
-    if (isText && (is_time_text(type) || is_iri(type))) return false;
+    if (isText && (is_useful_time(type.record()) || is_iri(type.record()))) return false;
     uint64_t most = std::min(size_limit({type, nullptr, !plan.behindPointer}, checking), kLongLength - 1);
     if (is_utf8_string(type)) {
         if (fixed_size(type) != kNone) return false;

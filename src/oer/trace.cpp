@@ -12,10 +12,6 @@
 
 namespace qorvun::oer {
 
-TraceRecord* Trace::new_line(World& world) {
-    return new_work<TraceRecord>(world);
-}
-
 void Trace::begin(const TypeRecord& type) {
     *line_ = line_under(world_, world_.call.errorContext, &type);
 }

@@ -11,7 +11,8 @@ class Trace {
 public:
     using Category = TraceRecord::Category;
 
-    explicit Trace(World& world) : world_(world), line_(world.mode.tracing ? new_line(world) : nullptr) {}
+    explicit Trace(World& world)
+        : world_(world), line_(world.mode.tracing ? &unfinished_line(world) : nullptr) {}
 
     explicit operator bool() const { return line_; }
 
@@ -39,7 +40,6 @@ public:
     void relayed(const FieldRecord& holder, std::span<const uint8_t> encoding);
 
 private:
-    static TraceRecord* new_line(World& world);
     void end_as(Category category, uint64_t length);
 
     World& world_;

@@ -9,8 +9,7 @@ Decoder::Decoder(World& world, DecodeCall& call)
     : BitReader(world, call.input, is_aligned(world)), call_(call), plans_(world), trace_(world) {}
 
 void Decoder::decode_PDU() {
-    const TypeRef type = find_pdu(world_, call_.pdunum, true);
-    if (!type) fail(world_, Row::PduNumberOutOfRange, call_.pdunum);
+    const TypeRef type = require_pdu(world_, call_.pdunum, Row::PduNumberOutOfRange, true);
     call_.note_pdu(world_, call_.pdunum);
     if (call_.input.empty() && strict_) overrun();
 

@@ -19,7 +19,7 @@ namespace qorvun::per {
         at = decode_value(*part.plan, place, at);
     }
     if (part.isReferenced) [[unlikely]]
-        zeqNewReferenced(world_, *part.field, ValueRef{world_.type(part.field->type), place, true}.follow());
+        zeqNewReferenced(world_, *part.field, place);
     return at;
 }
 

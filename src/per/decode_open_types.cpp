@@ -57,8 +57,7 @@ Bit Decoder::decode_open_type(const Plan& plan, uint8_t* place, Bit at) {
     const ValueRef value = new_place(plan, place);
     if (const int pdunum = open_type_pdu(world_, value)) {
         const TypeRef type = find_pdu(world_, pdunum, true);
-        frame.kind = FrameKind::Pdu;
-        frame.number = pdunum;
+        frame.enter_pdu(pdunum);
         void* decoded = nullptr;
         at = in_open_type(at, Row::OpenTypeEmpty,
                           [&](Bit start) { return decode_outermost(type, &decoded, start); });

@@ -136,14 +136,14 @@ void Decoder::read_characters(const Plan& plan, Bit at, uint8_t* out, uint64_t c
 
 void Decoder::check_text(const Plan& plan, Octets text, bool isExtension, bool isFragmented) {
     const TypeRecord& type = *plan.type;
-    if (is_time_text(type) && isFragmented && strict_) fail(world_, Row::TimeFragmented);
+    if (is_useful_time(type) && isFragmented && strict_) fail(world_, Row::TimeFragmented);
     if (type.universalTag == kUtf8String && text.size() > plan.sizes.capacity)
         check_capacity(plan, count_characters(text), isExtension);
     if (type_of(plan).kind() == Kind::CharsTerminated && memchr(text.data(), 0, text.size()))
         fail(world_, Row::EmbeddedNull);
     if (world_.mode.callFlags & NOCONSTRAIN && !canonical_) return;
     if (type.universalTag == kUtf8String) count_utf8(world_, text);
-    if (is_time_text(type)) check_time(world_, as_text(text), static_cast<TimeType>(type.universalTag));
+    if (is_useful_time(type)) check_time(world_, as_text(text), static_cast<TimeType>(type.universalTag));
     if (is_iri(type)) _zeq_check_oid_iri(world_, as_text(text), type.universalTag == kOidIri);
 }
 

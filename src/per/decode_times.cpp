@@ -6,6 +6,7 @@
 #include "per/decoder.h"
 #include "per/time_fields.h"
 #include "values/decimal_fields.h"
+#include "values/time/time_checks.h"
 #include "values/time/useful_time.h"
 
 namespace qorvun::per {
@@ -244,14 +245,11 @@ Bit Decoder::decode_useful_time(const Plan& plan, uint8_t* place, Bit at) {
     for (uint64_t i = 0; i < size; ++i)
         room[i] = static_cast<char>(read(at, alignMask_ || inOlderForm ? 8 : 7));
 
-    const TimeType type = type_of(plan).kind() == Kind::UtcTime ? TimeType::Utc : TimeType::Generalized;
+    const TimeType type = time_type_of(type_of(plan));
     const ScannedTime scanned = scan_time({room, size}, type);
-    if (!scanned.complete || scanned.fields < (type == TimeType::Utc ? 5 : 3) ||
-        (canonical_ && !is_strict(scanned, type)))
+    if (!is_whole(scanned, type) || (canonical_ && !is_strict(scanned, type)))
         fail(world_, Row::ValueMisencoded);
-    const TimeStruct time = time_value(scanned);
-    if (!(world_.mode.callFlags & NOCONSTRAIN))
-        if (const TimeFault fault = range_fault(time, type)) fail(world_, fault.row, fault.value);
+    const TimeStruct time = decoded_time(world_, scanned, type, !(world_.mode.callFlags & NOCONSTRAIN));
     store(own_place(plan, place), time);
     if (trace_) trace_.value(TracedSize::in_octets(size), trace_characters(world_, room, size));
     return at;

@@ -47,18 +47,14 @@ Bit Encoder::encode_contained(const Plan& plan, uint8_t* place, Bit at) {
     const ValueRef value = value_of(plan, place);
     const ContainedRef contained(value);
     const Plan& stringPlan = plans_.known(contained.string().type);
-    const bool isBits = stringPlan.form == Form::Bits;
-    if (!isBits && stringPlan.form != Form::Octets) fail(world_, Row::NotImplemented);
+    if (stringPlan.form != Form::Bits && stringPlan.form != Form::Octets) fail(world_, Row::NotImplemented);
     uint8_t* const string = contained.string().place;
 
-    if (encodes_contained(contained)) {
-        const auto [octets, unusedBits] = zeqEncodeContainedType(world_, value, trace_level_of_parts(world_));
-        const uint64_t count = isBits ? 8 * octets.size() - unusedBits : octets.size();
-        return put_string(stringPlan, check_size(stringPlan, string, count), octets.data(), count, at);
-    }
-    const StringView contents = contents_of(stringPlan, string);
-    if (contents.count == 0 && contained.has_decoded() && (!isBits || is_per(contained.rules())))
-        fail(world_, Row::ContainedTypeEmpty);
+    const bool isEncoded = encodes_contained(contained);
+    const StringView contents = isEncoded
+                                    ? zeqEncodeContainedType(world_, value, trace_level_of_parts(world_))
+                                    : contents_of(stringPlan, string);
+    if (!isEncoded && contents.count == 0) check_empty_contents(world_, contained);
     return put_string(stringPlan, check_size(stringPlan, string, contents.count), contents.octets(),
                       contents.count, at);
 }

@@ -213,7 +213,7 @@ private:
     static Form short_way_of(const Plan& plan) {
         if (plan.form == Form::Bits) return Form::ShortBits;
         if (plan.form == Form::Octets) return Form::ShortOctets;
-        if (plan.form != Form::Characters || is_time_text(*plan.type)) return plan.form;
+        if (plan.form != Form::Characters || is_useful_time(*plan.type)) return plan.form;
         const Alphabet* const alphabet = plan.sizes.alphabet;
         if (!alphabet) return Form::ShortOctets;
         if (alphabet->bits == 0) return plan.form;
@@ -238,7 +238,7 @@ private:
         const TypeRecord& record = type.record();
         const Storage storage = type.traits().storage;
         const bool isText = storage == Storage::Terminated;
-        const bool hasCapacity = bounded(record) && !(isText && is_time_text(record));
+        const bool hasCapacity = bounded(record) && !(isText && is_useful_time(record));
         Sizes& sizes = plan.sizes;
         sizes.capacity = hasCapacity ? record.bound - (isText && record.bound) : kNone;
 
@@ -271,7 +271,7 @@ private:
         Sizes& sizes = plan.sizes;
         sizes.plainOutsideRoot = is_set(world_, kPlainOutsideRoot);
         sizes.alphabet = nullptr;
-        if (is_time_text(record)) {
+        if (is_useful_time(record)) {
             if (!aligned_ && !is_set(world_, kTimeTextsAsOctets)) sizes.alphabet = &seven_bit_alphabet();
         } else if (record.first && !travels_as_octets(record.universalTag)) {
             sizes.alphabet =
@@ -281,7 +281,7 @@ private:
         }
         const bool mayHoldNul =
             !sizes.alphabet || sizes.plainOutsideRoot || sizes.alphabet->codes[0] != Alphabet::kAbsent;
-        sizes.hasRules = is_time_text(record) || is_iri(record) || record.universalTag == kUtf8String ||
+        sizes.hasRules = is_useful_time(record) || is_iri(record) || record.universalTag == kUtf8String ||
                          (type.kind() == Kind::CharsTerminated && mayHoldNul);
     }
 

@@ -230,11 +230,4 @@ private:
     bool traced_;
 };
 
-inline bool is_time_text(const TypeRecord& type) {
-    return type.universalTag == kUtcTime || type.universalTag == kGeneralizedTime;
-}
-inline bool is_iri(const TypeRecord& type) {
-    return type.universalTag == kOidIri || type.universalTag == kRelativeOidIri;
-}
-
 }  // namespace qorvun::per

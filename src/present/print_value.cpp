@@ -294,8 +294,7 @@ int print_all(World&, void* state) {
 }
 
 int print_pdu(World& world, int64_t pdunum, void* value) {
-    constexpr uint64_t kNegativeIsInner = 0x1;
-    const bool isInner = pdunum < 0 && world.record->internalFlags & kNegativeIsInner;
+    const bool isInner = pdunum < 0 && is_set(world, kNegativeIsInner);
     const TypeRef type = find_pdu(world, isInner ? -pdunum : pdunum);
     if (!type) return ZEQ_BAD_PDU_NUMBER;
     if (!value) return ZEQ_BAD_ARGUMENT;

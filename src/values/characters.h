@@ -13,8 +13,8 @@ inline bool has_characters(const TypeRef& type) {
     return type.family() == Family::CharString && !linked(type.record());
 }
 
-inline bool is_iri(const TypeRef& type) {
-    return has_characters(type) && (type->universalTag == kOidIri || type->universalTag == kRelativeOidIri);
+inline bool is_iri_in_one_piece(const TypeRef& type) {
+    return has_characters(type) && is_iri(type.record());
 }
 
 // Without the blanks that fill a padded string.

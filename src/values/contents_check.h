@@ -39,4 +39,16 @@ inline Elements checked_elements(World& world, const ValueRef& list) {
     return elements;
 }
 
+// The message of a selector that chooses nothing shows it with a sign under some rules, and without under
+// others.
+enum class ShownAs : bool { Unsigned, Signed };
+inline Alternative checked_alternative(World& world, const ValueRef& choice, ShownAs shown) {
+    const Alternative alternative = selected(choice);
+    if (!alternative.number || removed(*alternative.field)) [[unlikely]] {
+        if (shown == ShownAs::Unsigned) fail(world, Row::SelectorOutOfRange, choice.count_field());
+        fail(world, Row::SelectorOutOfRange, zeq_get_int(choice.place, choice.type->fieldWidth));
+    }
+    return alternative;
+}
+
 }  // namespace qorvun

@@ -53,18 +53,18 @@ bool is_plain(const TypeRef& type) {
 
 class Copier {
 public:
-    explicit Copier(World& world, Standing standing = {})
+    explicit Copier(World& world, Whereabouts whereabouts = {})
         : world_(world),
           leftOut_(world.record->runningOperation == ZEQ_COPYING
                        ? world.record->encodingFlags | world.record->decodingFlags
                        : 0),
-          standing_(standing) {}
+          whereabouts_(whereabouts) {}
 
     // The slot holds the address that an application has of the value of a PDU.
     void own_pdu(const TypeRef& type, uint8_t* slot) {
-        const auto* const outer = std::exchange(standing_.pdu, &type.record());
+        const auto* const outer = std::exchange(whereabouts_.pdu, &type.record());
         own_outermost(type, slot);
-        standing_.pdu = outer;
+        whereabouts_.pdu = outer;
     }
 
     void copy_to(const ValueRef& source, uint8_t* place) {
@@ -351,21 +351,21 @@ private:
         uint8_t** const slot = both.decoded_slot();
         if (leaves_out(DONT_DO_DECODED)) *slot = nullptr;
         if (!*slot) return;
-        const bool outer = std::exchange(standing_.inContained, true);
+        const bool outer = std::exchange(whereabouts_.inContained, true);
         own_outermost(both.decoded_type(), reinterpret_cast<uint8_t*>(slot));
-        standing_.inContained = outer;
+        whereabouts_.inContained = outer;
     }
 
     bool leaves_out(uint64_t flag) const { return leftOut_ & flag; }
 
     bool is_shared(const TypeRef& type) const {
-        return refers_to_input(type.record()) && octets_in_input(world_, type, standing_);
+        return refers_to_input(type.record()) && octets_in_input(world_, type, whereabouts_);
     }
 
     World& world_;
     uint64_t leftOut_;        // the flags that ask for one side of open types only
     ptrdiff_t toSource_ = 0;  // from the piece being walked to the one it was copied from
-    Standing standing_;
+    Whereabouts whereabouts_;
     KeptEncoding* kept_ = nullptr;  // of the open types around the piece, innermost first
 };
 
@@ -381,7 +381,7 @@ void* exer_copy_outermost(World& world, const TypeRef& type, const void* value) 
     return copy;
 }
 
-int copy_value(ZeqGlobal* record, int pdunum, void* source, void** destination, Standing standing) {
+int copy_value(ZeqGlobal* record, int pdunum, void* source, void** destination, Whereabouts whereabouts) {
     if (!record || !source || !destination) return ZEQ_BAD_ARGUMENT;
     World* const world = world_of(record);
     if (!world) return ZEQ_NO_CONTROL_TABLE;
@@ -398,7 +398,7 @@ int copy_value(ZeqGlobal* record, int pdunum, void* source, void** destination, 
     return run_call(*world, plan, [&](World& w) {
         dopenOut(w, buffer, size, 0);
         void* copy = source;
-        Copier(w, standing).own_pdu(type, reinterpret_cast<uint8_t*>(&copy));
+        Copier(w, whereabouts).own_pdu(type, reinterpret_cast<uint8_t*>(&copy));
         dclosOut(w);
         *destination = copy;
         return 0;

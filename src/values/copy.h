@@ -7,7 +7,7 @@
 namespace qorvun {
 
 // zeqCpyValue, for a copy that will stand there.
-int copy_value(ZeqGlobal* record, int pdunum, void* source, void** destination, Standing standing);
+int copy_value(ZeqGlobal* record, int pdunum, void* source, void** destination, Whereabouts whereabouts);
 
 // For the decoder of any rule, despite the name: copies a value to where a parent will hold it. What it holds
 // behind pointers becomes pieces of the value being decoded. Both lie as a parent holds them.

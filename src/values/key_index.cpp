@@ -34,7 +34,7 @@ uint64_t hash_of(const ValueRef& key) {
     switch (key.type.family()) {
         case Family::CharString:
             // Different texts may be one time.
-            if (type.universalTag == kUtcTime || type.universalTag == kGeneralizedTime) return 0;
+            if (is_useful_time(type)) return 0;
             [[fallthrough]];
         case Family::OctetString:
         case Family::EncodedOid:

@@ -117,7 +117,7 @@ private:
         const StringView first = getStringData(world_, a), second = getStringData(world_, b);
         if (first.unit == second.unit) return same_octets(first, second);
         const auto is_utf8 = [](const TypeRef& type) {
-            return type->universalTag == kUtf8String || is_iri(type);
+            return type->universalTag == kUtf8String || is_iri_in_one_piece(type);
         };
         Characters x(first, is_utf8(a.type)), y(second, is_utf8(b.type));
         while (!x.at_end() && !y.at_end())

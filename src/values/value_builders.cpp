@@ -71,12 +71,12 @@ void* new_bits(ZeqGlobal* world, Record record, const uint8_t* bits, uint64_t co
 
 // A record with a copied value, whose address goes to an offset, and the number of its PDU at the start.
 void* new_decoded(ZeqGlobal* world, uint64_t size, void* value, int pdunum, unsigned pduWidth,
-                  uint64_t offset, Standing standing = {}) {
+                  uint64_t offset, Whereabouts whereabouts = {}) {
     if (!fits(offset, sizeof(void*), size) || pduWidth > size) return nullptr;
     auto* const memory = static_cast<uint8_t*>(zeqGetInitializedMemory(world, size));
     if (!memory) return nullptr;
     void* copy = nullptr;
-    if (copy_value(world, pdunum, value, &copy, standing) != 0) {
+    if (copy_value(world, pdunum, value, &copy, whereabouts) != 0) {
         zeqFreeMemory(world, memory);
         return nullptr;
     }

@@ -37,12 +37,9 @@ inline void XerDecoder::decode_component(XerDecodeFrame& frame, uint8_t* place, 
     const FieldRecord& field = type.fields()[index];
     frame.enter(field, index + 1);
     if (removed(field)) refuse_component(frame, index, Row::RemovedField);
-    if (can_be_absent(field) && field.presence >= 0)
-        zeq_set_bit(place, static_cast<unsigned>(field.presence), type->fieldWidth);
-    const XerPlan& plan = plans_[field.type];
-    decode_in_parent(plan, place + field.offset, tag);
-    if (referenced(field))
-        zeqNewReferenced(world_, field, ValueRef{plan.type, place + field.offset, true}.follow());
+    mark_present(field, place, type->fieldWidth);
+    decode_in_parent(plans_[field.type], place + field.offset, tag);
+    note_decoded(world_, field, place + field.offset);
 }
 
 // Most values have all components in the order of their type. Where one is different, the rest is left to the
@@ -176,14 +173,8 @@ void XerDecoder::decode_rest_in_order(XerDecodeFrame& frame, const ValueRef& val
 void XerDecoder::decode_rest_in_any_order(XerDecodeFrame& frame, const ValueRef& value, unsigned next) {
     const XerPlan& plan = frame.plan;
     const std::span<const FieldRecord> fields = plan.type.fields();
-    uint64_t few = 0;
-    uint64_t* const came =
-        fields.size() <= 64
-            ? &few
-            : static_cast<uint64_t*>(allcWork(world_, (fields.size() + 63) / 64 * sizeof few));
-    const auto has_come = [came](unsigned i) { return came[i / 64] >> i % 64 & 1; };
-    const auto note = [came](unsigned i) { came[i / 64] |= uint64_t{1} << i % 64; };
-    for (unsigned i = 0; i < next; ++i) note(i);
+    ComponentSet came(world_, fields.size());
+    came.add_all_before(next);
 
     RelayedExtensions relayed(world_, value);
     while (!frame.is_empty() && !at_end_tag()) {
@@ -194,14 +185,14 @@ void XerDecoder::decode_rest_in_any_order(XerDecodeFrame& frame, const ValueRef&
             pass_unknown(plan, relayed, tag);
             continue;
         }
-        if (has_come(index)) refuse_component(frame, index, Row::FieldRepeated);
-        note(index);
+        if (came.has(index)) refuse_component(frame, index, Row::FieldRepeated);
+        came.add(index);
         decode_component(frame, value.place, index, tag);
         next = index + 1;
     }
     const char* const endTag = pass_end_tag(frame);
     for (unsigned i = 0; i < fields.size(); ++i)
-        if (mandatory_in_root(fields[i]) && !has_come(i)) refuse_component(frame, i, Row::FieldOmitted);
+        if (mandatory_in_root(fields[i]) && !came.has(i)) refuse_component(frame, i, Row::FieldOmitted);
     relayed.finish();  // what is kept counts as a later addition
     if (const auto missing = first_missing_addition(value))
         refuse_component(frame, missing->index, missing->row);
@@ -236,10 +227,8 @@ void XerDecoder::decode_choice(XerDecodeFrame& frame) {
     zeq_set_uint(world_, value.place, plan.type->fieldWidth, index + 1);
     if (world_.mode.tracing) trace_before_parts(world_, Index, index);
     frame.enter(field, index + 1);
-    const XerPlan& chosen = plans_[field.type];
-    decode_in_parent(chosen, value.data(), tag);
-    if (referenced(field))
-        zeqNewReferenced(world_, field, ValueRef{chosen.type, value.data(), true}.follow());
+    decode_in_parent(plans_[field.type], value.data(), tag);
+    note_decoded(world_, field, value.data());
 }
 
 // ---- items ------------------------------------------------------------------------------------------------

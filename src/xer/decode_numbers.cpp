@@ -23,16 +23,7 @@ void XerDecoder::decode_integer(XerDecodeFrame& frame) {
     const uint64_t magnitude = take_decimal(world_, at_, end_);
     if (at_ == end_) ran_out();
     frame.length = static_cast<uint64_t>(at_ - start);
-
-    const TypeRef& type = frame.plan.type;
-    uint8_t* const place = new_value(world_, frame.slot).place;
-    if (type.kind() == Kind::UnsignedInteger) {
-        if (isNegative) fail(world_, Row::NegativeUnsignedInteger);
-        return zeq_set_uint(world_, place, type->fieldWidth, magnitude, Row::UnsignedIntegerTooLong);
-    }
-    if (magnitude > uint64_t{INT64_MAX} + isNegative) fail(world_, Row::UnsignedIntegerTooLong, magnitude);
-    zeq_set_int(world_, place, type->fieldWidth, static_cast<int64_t>(isNegative ? -magnitude : magnitude),
-                Row::IntegerTooLong);
+    store_integer(world_, frame.slot, magnitude, isNegative);
 }
 
 void XerDecoder::decode_huge_integer(XerDecodeFrame& frame) {
@@ -195,10 +186,7 @@ void XerDecoder::decode_time(XerDecodeFrame& frame) {
     if (canonical_)
         if (const auto broken = type == TimeType::Utc ? _zeq_cxerCheckUtime(text) : _zeq_cxerCheckGtime(text))
             fail(world_, *broken);
-    const TimeStruct time = time_value(scanned);
-    if (checking_)
-        if (const TimeFault fault = range_fault(time, type)) fail(world_, fault.row, fault.value);
-    store(place, time);
+    store(place, decoded_time(world_, scanned, type, checking_));
 }
 
 }  // namespace qorvun

@@ -7,6 +7,7 @@
 #include "codec/relations.h"
 #include "codec/string_sink.h"
 #include "codec/text_checks.h"
+#include "core/call.h"
 #include "core/restore.h"
 #include "values/octet_texts.h"
 #include "xer/decoder.h"
@@ -22,9 +23,7 @@ bool is_hexadecimal(char character) {
 }
 
 TypeRef contained_type(World& world, int pdunum) {
-    const TypeRef type = find_pdu(world, pdunum, true);
-    if (!type) fail(world, Row::PduNumberOutOfRange, pdunum);
-    return type;
+    return require_pdu(world, pdunum, Row::PduNumberOutOfRange, true);
 }
 
 // Contents that count no level of nesting themselves, and may hold an open type again.
@@ -71,8 +70,7 @@ bool XerDecoder::decode_selected(XerDecodeFrame& frame, const ValueRef& value) {
     if (!pdunum) return false;
     const TypeRef type = contained_type(world_, pdunum);
     const auto nesting = level_around(world_, type);
-    frame.kind = FrameKind::Pdu;
-    frame.number = pdunum;
+    frame.enter_pdu(pdunum);
     void* decoded = nullptr;
     _zeq_dx_decode_PDU(type, &decoded, read_start_tag());
     store_decoded(world_, value, pdunum, decoded);
@@ -127,8 +125,7 @@ void XerDecoder::decode_deferred(XerDecodeFrame& frame) {
         return store_encoding(value, document);
     }
     const auto nesting = level_around(world_, contents.type);
-    frame.kind = FrameKind::Pdu;
-    frame.number = pdunum;
+    frame.enter_pdu(pdunum);
     void* decoded = nullptr;
     decode_outermost(contents, &decoded, {frame.is_empty() ? XerTag::Empty : XerTag::None});
     store_decoded(world_, value, pdunum, decoded);
@@ -204,8 +201,7 @@ void XerDecoder::decode_contained_element(XerDecodeFrame& frame, const ValueRef&
     // A release takes all that lies in a contained value for its own.
     const Restore temporary(world_.call.inputIsTemporary);
     world_.call.inputIsTemporary = true;
-    frame.kind = FrameKind::Pdu;
-    frame.number = contained.pdu_number();
+    frame.enter_pdu(contained.pdu_number());
     void* decoded = nullptr;
     _zeq_dx_decode_PDU(type, &decoded, read_start_tag());
     *contained.decoded_slot() = static_cast<uint8_t*>(decoded);

@@ -2,6 +2,7 @@
 // stands under its start tag.
 #include "codec/components.h"
 #include "codec/text_checks.h"
+#include "values/contents_check.h"
 #include "xer/encoder.h"
 #include "xer/trace.h"
 #include "xml/stored_xml.h"
@@ -91,9 +92,7 @@ void XerEncoder::write_relayed(const XerPlan& parent, const ValueRef& holder, st
 
 // A CHOICE without an element of its own leaves its place on the line to the alternative.
 void XerEncoder::encode_choice(XerValueFrame& frame) {
-    const Alternative chosen = selected(frame.value);
-    if (!chosen.number || removed(*chosen.field))
-        fail(world_, Row::SelectorOutOfRange, frame.value.count_field());
+    const Alternative chosen = checked_alternative(world_, frame.value, ShownAs::Unsigned);
     frame.enter(*chosen.field, chosen.number);
     const XerPlan& inner = plans_[chosen.field->type];
     const ElementName* const name = &frame.plan.fieldNames[chosen.number - 1];

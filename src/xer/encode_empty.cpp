@@ -1,5 +1,6 @@
 // Which values are written as an empty-element tag (X.693 9.1.4), and which may not be empty at all.
 #include "codec/components.h"
+#include "codec/contained.h"
 #include "core/call.h"
 #include "core/rules.h"
 #include "values/oid/oid_iri.h"
@@ -77,8 +78,7 @@ bool XerEncoder::has_no_contents(const ValueRef& value) {
     const ContainedRef contained(value);
     const ValueRef string = contained.string();
     if (!is_absent(string_of(string)) || (contained.has_decoded() && *contained.decoded_slot())) return false;
-    if (contained.has_decoded() && (string.type.family() == Family::OctetString || is_per(contained.rules())))
-        fail(world_, Row::ContainedTypeEmpty);
+    check_empty_contents(world_, contained);
     return true;
 }
 

@@ -36,8 +36,7 @@ void XerEncoder::encode_open_type(XerValueFrame& frame) {
     const OpenTypeRef open(frame.value);
     if (open.encoding() && open.length()) return write_stored(frame, {open.encoding(), open.length()});
     const TypeRef type = decoded_type(world_, open);
-    frame.kind = FrameKind::Pdu;
-    frame.number = open.pdu_number();
+    frame.enter_pdu(open.pdu_number());
     const XerPlan& plan = plans_.of(type);
     encode_on_own_line(plan, {open.decoded()}, &plan.name, frame.level);
     out_.new_line(frame.level);
@@ -67,8 +66,7 @@ void XerEncoder::encode_deferred(XerValueFrame& frame) {
     if (!(flags_ & IGNORE_DEFER_DECODING)) fail(world_, Row::DeferredWithoutLength);
     if (!open.decoded()) fail(world_, Row::NullPointerInValue);
     if (!type) fail(world_, Row::OpenTypePduOutOfRange, frame.plan.type->first);
-    frame.kind = FrameKind::Pdu;
-    frame.number = frame.plan.type->first;
+    frame.enter_pdu(frame.plan.type->first);
     start_tag(frame.name);
     _zeq_ex_Type(plans_.of(type), {open.decoded()}, nullptr, frame.level);
     end_tag(frame.name);
@@ -93,8 +91,7 @@ void XerEncoder::encode_containing(XerValueFrame& frame) {
 void XerEncoder::encode_contained_value(XerValueFrame& frame) {
     const ContainedRef contained(frame.value);
     const XerPlan& plan = plans_.of(contained.decoded_type());
-    frame.kind = FrameKind::Pdu;
-    frame.number = contained.pdu_number();
+    frame.enter_pdu(contained.pdu_number());
     start_tag(frame.name);
     const unsigned level = begin_line(plan, frame.level);
     const uint64_t start = out_.written();
@@ -113,10 +110,8 @@ void XerEncoder::encode_contained_string(XerValueFrame& frame) {
     StringView contents = string_of(string);
     const bool isBits = contents.unit == 0;
     if (encodes_contained(contained)) {
-        const auto [octets, unusedBits] =
-            zeqEncodeContainedType(world_, frame.value, trace_level_of_parts(world_));
-        if (octets.empty()) return empty_tag(frame.name);
-        contents = {octets.data(), isBits ? 8 * octets.size() - unusedBits : octets.size(), contents.unit};
+        contents = zeqEncodeContainedType(world_, frame.value, trace_level_of_parts(world_));
+        if (contents.count == 0) return empty_tag(frame.name);
     }
     check_size(string, contents.count);
     start_tag(frame.name);

@@ -61,12 +61,6 @@ void XerEncoder::encode_octets(XerValueFrame& frame) {
 
 namespace {
 
-bool is_time_text(const TypeRef& type) {
-    if (type.kind() == Kind::Time) return true;
-    return type.kind() == Kind::CharsTerminated &&
-           (type->universalTag == kUtcTime || type->universalTag == kGeneralizedTime);
-}
-
 // A TIME text without a duration, a comma or a difference is canonical as it is.
 bool may_be_uncanonical(std::string_view time) {
     return time.find_first_of("P,") != time.npos || time.find_first_of("+-", 1) != time.npos;
@@ -83,7 +77,7 @@ void XerEncoder::encode_characters(XerValueFrame& frame) {
     if (characters.unit > 1) return write_wide_text(out_, characters, policy);
 
     std::string_view text = as_text({characters.octets(), characters.count});
-    if (is_time_text(type)) {
+    if (is_terminated_time(type)) {
         const WorkMark mark = world_.work.mark;
         write_8bit_text(out_, time_text(frame.value, text), policy);
         return release_work(world_, mark);

@@ -3,9 +3,7 @@
 namespace qorvun {
 
 size_t plain_limit(const TypeRef& type) {
-    const uint64_t tag = type->universalTag;
-    const bool hasSyntax =
-        tag == kUtcTime || tag == kGeneralizedTime || tag == kOidIri || tag == kRelativeOidIri;
+    const bool hasSyntax = is_useful_time(type.record()) || is_iri(type.record());
     const Kind kind = type.kind();
     if (hasSyntax ||
         (kind != Kind::CharsTerminated && kind != Kind::CharsPointer && kind != Kind::CharsInline))

@@ -28,19 +28,15 @@ std::optional<uint8_t> control_character(std::string_view name) {
 
 namespace {
 
-uint64_t limit_of(const ValueSlot& slot, bool checking) {
-    return slot.limit(checking);
-}
-
 // How many of `count` units the value keeps.
 uint64_t kept_of(World& world, const ValueSlot& slot, uint64_t count, bool checking) {
-    const uint64_t limit = limit_of(slot, checking);
+    const uint64_t limit = slot.limit(checking);
     if (count > limit && !extensible(slot.type.record())) fail(world, Row::SizeViolated, count);
     return std::min(count, limit);
 }
 
 void store_time_text(World& world, const ValueSlot& slot, std::string_view text, bool checking) {
-    if (text.size() > limit_of(slot, checking)) fail(world, Row::SizeViolated, text.size());
+    if (text.size() > slot.limit(checking)) fail(world, Row::SizeViolated, text.size());
     if (checking && slot.type.kind() != Kind::Time)
         check_time(world, text, static_cast<TimeType>(slot.type->universalTag));
     else if (checking && world.record->encodingRules == ZEQ_CXER)
@@ -60,12 +56,11 @@ void store_characters(World& world, const ValueSlot& slot, const StringView& cha
     std::span<const uint8_t> text(characters.octets(), characters.count);
     if (slot.type.traits().storage == Storage::Terminated) {
         if (as_text(text).find('\0') != std::string_view::npos) fail(world, Row::EmbeddedNull);
-        if (slot.type.kind() == Kind::Time || type.universalTag == kUtcTime ||
-            type.universalTag == kGeneralizedTime)
+        if (slot.type.kind() == Kind::Time || is_useful_time(type))
             return store_time_text(world, slot, as_text(text), checking);
     }
     const uint64_t count = checking ? check_decoded_text(world, slot.type, text) : text.size();
-    if (const uint64_t limit = limit_of(slot, checking); text.size() > limit) {
+    if (const uint64_t limit = slot.limit(checking); text.size() > limit) {
         if (!extensible(type)) fail(world, Row::SizeViolated, count);
         text = cut_text(type, text, limit);
     }
@@ -95,7 +90,7 @@ void pack_bits(std::string_view digits, uint8_t* octets) {
 
 void store_bits(World& world, const ValueSlot& slot, std::string_view digits, bool checking) {
     const bool isNamed = has_named_bits(slot.type.record());
-    const uint64_t limit = limit_of(slot, checking);
+    const uint64_t limit = slot.limit(checking);
     if (digits.size() > limit) {
         const bool losesNothing = isNamed && digits.find('1', limit) == digits.npos;  // X.680 22.7
         if (!losesNothing && !extensible(slot.type.record())) fail(world, Row::SizeViolated, digits.size());

@@ -11,7 +11,6 @@ namespace {
 
 constexpr int64_t kLeastLineWidth = 80;
 constexpr uint16_t kSystemDoctype = 1;
-constexpr uint64_t kFinalLineFeed = 0x200;  // internal flag
 
 }  // namespace
 
@@ -44,7 +43,7 @@ void XmlOut::prolog() {
 }
 
 uint8_t* XmlOut::finish() {
-    if (world_.record->internalFlags & kFinalLineFeed) new_line(0);
+    if (is_set(world_, kFinalLineFeed)) new_line(0);
     return at_;
 }
 

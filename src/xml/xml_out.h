@@ -78,7 +78,6 @@ public:
     }
 
     uint64_t column() const { return written() - lineStart_; }
-    uint64_t line_width() const { return lineWidth_; }
     // How long a line may be: a deep one still has room for some text.
     uint64_t line_limit(unsigned level) const { return std::max<uint64_t>(level + kLeastRoom, lineWidth_); }
     // Whether so many more characters would pass the limit; never in a compact document.

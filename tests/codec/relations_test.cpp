@@ -163,7 +163,7 @@ TEST_F(RelationsTest, AFailedTrialIsForgotten) {
         const RelationScope scope(w, made.type);
         const Savepoint before(w);
         EXPECT_EQ(open_type_pdu(w, component(1)), 0);
-        zeqNewReferenced(w, made.type.fields()[0], component(0));
+        zeqNewReferenced(w, made.type.fields()[0], component(0).place);
         EXPECT_EQ(open_type_pdu(w, component(1)), world.pdu(number));
         before.rollback();
         EXPECT_EQ(open_type_pdu(w, component(1)), 0);
@@ -186,7 +186,7 @@ TEST_F(RelationsTest, AScopeKeepsTheNewestValueOfEachComponentOnly) {
                 if (component.value.type.kind() == Kind::OpenType)
                     return open_type_pdu(w, component.value);
                 else
-                    zeqNewReferenced(w, *component.field, component.value);
+                    zeqNewReferenced(w, *component.field, component.value.place);
             return 0;
         };
         w.mode.callFlags = AUTOMATIC_ENCDEC;

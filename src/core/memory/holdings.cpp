@@ -19,7 +19,7 @@ bool belongs_to_value(const TypeRef& parent, const FieldRecord& field) {
     if (parent.kind() != Kind::InfoObject) return true;
     const bool isObjectList =
         parent.schema().type(field.type).kind() == Kind::InfoObject && in_addition_group(field);
-    return !(field.flags & 0x08) && !isObjectList;
+    return !(field.flags & ZEQ_FIELD_ADDITION) && !isObjectList;
 }
 
 bool any_field_holds_memory(const TypeRef& type) {

@@ -318,7 +318,7 @@ bool count_fragments(Block* block, Usage& usage, Visit visit) {
 int zeqGetMemoryHandleStat(ZeqGlobal* record, MemoryHandle* handle, MemoryHandleStats* stats, int flags) {
     if (!record || !handle || !stats) return ZEQ_BAD_ARGUMENT;
     const int level = flags & 15;
-    const bool addresses = !(flags & 0x20);
+    const bool addresses = !(flags & ZEQ_POOL_NO_ADDRESSES);
     *stats = {handle->blockCount, handle->totalSize, 0, 0, 0};
     if (level == 0) return 0;
 

@@ -20,13 +20,12 @@ bool may_stay_in_input(const TypeRef& type) {
     return traits.storage == Storage::Pointer && traits.unit <= 1 && traits.family != Family::Arcs;
 }
 
-bool octets_in_input(const World& world, const TypeRef& type, Standing standing) {
-    constexpr uint64_t kByTypeIndex = 0x2, kOwnObjects = 0x4;
+bool octets_in_input(const World& world, const TypeRef& type, Whereabouts whereabouts) {
     const ZeqGlobal& record = *world.record;
-    if (!may_stay_in_input(type) || standing.inContained || record.decodingFlags & COMPRESS ||
-        (record.internalFlags & (kByTypeIndex | kOwnObjects)) == (kByTypeIndex | kOwnObjects))
+    if (!may_stay_in_input(type) || whereabouts.inContained || record.decodingFlags & COMPRESS ||
+        (is_set(world, kByTypeIndex) && is_set(world, kOwnObjects)))
         return false;
-    if (&type.record() == standing.pdu && record.decodingFlags & IGNORE_PDU_TAG) return false;
+    if (&type.record() == whereabouts.pdu && record.decodingFlags & IGNORE_PDU_TAG) return false;
     switch (record.encodingRules) {
         case ZEQ_BER:
         case ZEQ_DER:
@@ -73,7 +72,7 @@ public:
 
     // The value of a PDU, its outermost block included.
     bool pdu(const TypeRef& type, uint8_t* block) {
-        standing_.pdu = &type.record();
+        whereabouts_.pdu = &type.record();
         return in_block(type, block);
     }
 
@@ -83,7 +82,7 @@ private:
     }
 
     void free_octets(const TypeRef& type, void* octets) const {
-        if (!octets_in_input(world_, type, standing_)) free_piece(octets);
+        if (!octets_in_input(world_, type, whereabouts_)) free_piece(octets);
     }
 
     bool in_block(const TypeRef& type, uint8_t* block) {
@@ -216,7 +215,7 @@ private:
         if (!zeqFreeOpenTypeEncoding) return true;
         const OpenTypeRef open(value);
         const bool isXml = rules_ == ZEQ_XER || rules_ == ZEQ_CXER;
-        const bool ownEncoding = open.length() || isXml || world_.record->internalFlags & 0x8;
+        const bool ownEncoding = open.length() || isXml || is_set(world_, kFreesEmptyEncodings);
         if (ownEncoding) free_octets(value.type, open.encoding());
         if (!open.decoded()) return true;
 
@@ -231,7 +230,7 @@ private:
         if (!held(both.string().type.index(), both.string().place)) return false;
         if (!both.has_decoded()) return true;
         Release inner(*this);
-        inner.standing_.inContained = true;
+        inner.whereabouts_.inContained = true;
         if (both.rules() != kNone) inner.rules_ = static_cast<uint32_t>(both.rules());
         return inner.in_block(both.decoded_type(), *both.decoded_slot());
     }
@@ -241,7 +240,7 @@ private:
     ReleasePlan* const plans_;  // none: memory is short
     uint32_t rules_;            // of the encoding that the value came from
     bool keepsPieces_;
-    Standing standing_;
+    Whereabouts whereabouts_;
 };
 
 }  // namespace

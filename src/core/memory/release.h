@@ -9,7 +9,7 @@ namespace qorvun {
 bool may_stay_in_input(const TypeRef& type);
 
 // Where a value stands, as far as that bears on who owns its octets.
-struct Standing {
+struct Whereabouts {
     bool inContained = false;         // in another value's string, which doesn't outlive the decoding
     const TypeRecord* pdu = nullptr;  // the outermost value, or that of the innermost open type around it
 };
@@ -18,6 +18,6 @@ struct Standing {
 // that it came from: the application's input, or the encoding that an open type around it keeps. Decoders
 // leave them there, a copy points there too, and a release leaves them alone. Nothing of a running call
 // counts, since values are copied and released long after it, or in the middle of another one.
-bool octets_in_input(const World& world, const TypeRef& type, Standing standing);
+bool octets_in_input(const World& world, const TypeRef& type, Whereabouts whereabouts);
 
 }  // namespace qorvun

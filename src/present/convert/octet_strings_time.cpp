@@ -1,10 +1,12 @@
 // Time stamps in OCTET STRINGs: nine octets that hold a local time and its difference from UTC, to and from
 // texts of three styles. A world writes the style that it has read last.
+#include <bit>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <optional>
 
+#include "core/internal_flags.h"
 #include "present/convert/octet_strings.h"
 #include "qorvun/present.h"
 #include "qorvun/values.h"
@@ -20,8 +22,7 @@ enum class Style : uint64_t {
     Dashes,   // 2018-12-14 09:30:00, in UTC
     Slashes,  // 12/14/18 09:30:00, in UTC
 };
-constexpr unsigned kStyleShift = 13;  // two bits of the internal flags
-constexpr uint64_t kStyleMask = uint64_t{3} << kStyleShift;
+constexpr int kStyleShift = std::countr_zero(uint64_t{kTimeStampStyle});
 
 bool in_range(const TimeStruct& time) {
     return !range_fault(time, TimeType::Generalized);
@@ -129,7 +130,7 @@ std::optional<TimeStruct> read_octets(const uint8_t* octets) {
 int zeqConvertTimeStampToOctet(ZeqGlobal* world, const char* text, unsigned length, unsigned char** octets) {
     constexpr unsigned kLongest = 63;
     if (!world || !text || !octets || length == 0 || length > kLongest) return ZEQ_BAD_ARGUMENT;
-    world->internalFlags &= ~kStyleMask;
+    world->internalFlags &= ~kTimeStampStyle;
     const std::string_view stamp(text, length);
     const Style style = style_of(stamp);
     const auto time = style == Style::Compact ? read_compact(stamp) : read_utc(stamp, style);
@@ -146,7 +147,7 @@ int zeqConvertOctetToTimeStamp(ZeqGlobal* world, const unsigned char* octets, ch
     if (!world || !octets || !text) return ZEQ_BAD_ARGUMENT;
     auto time = read_octets(octets);
     if (!time) return ZEQ_BAD_TIME;
-    const auto style = static_cast<Style>((world->internalFlags & kStyleMask) >> kStyleShift);
+    const auto style = static_cast<Style>((world->internalFlags & kTimeStampStyle) >> kStyleShift);
     if (style > Style::Slashes) return ZEQ_BAD_ARGUMENT;
     if (style != Style::Compact) {
         time_t instant = 0;

@@ -58,6 +58,13 @@ std::string_view canonical_iso_time(World& world, std::string_view text) {
     return {room, put_iso_time(room, time)};
 }
 
+TimeStruct decoded_time(World& world, const ScannedTime& scanned, TimeType type, bool checking) {
+    const TimeStruct time = time_value(scanned);
+    if (checking)
+        if (const TimeFault fault = range_fault(time, type)) report(world, fault.row, fault.value);
+    return time;
+}
+
 std::string_view useful_time_text(World& world, TimeStruct time, TimeType type, TimeStyle style,
                                   std::span<char, kLongestTime> room) {
     if (style.checked || style.inUtc)

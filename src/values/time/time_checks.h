@@ -9,14 +9,6 @@
 
 namespace qorvun {
 
-// Whether a string is checked as a UTCTime or GeneralizedTime: but for PER and OER, only one that ends with
-// NUL is. With a count it passes as it is, which is how an application carries a time that the checks refuse,
-// such as a leap second.
-inline bool is_checked_time(const TypeRef& type) {
-    return type.kind() == Kind::CharsTerminated &&
-           (type->universalTag == kUtcTime || type->universalTag == kGeneralizedTime);
-}
-
 // Raises what is wrong with a UTCTime or GeneralizedTime, once. A text that is right but not canonical, under
 // rules that want it canonical, is an error too, except for an encoder: it gets the scanned text back and
 // writes put_canonical_time instead.
@@ -41,6 +33,16 @@ struct TimeStyle {
 inline TimeType time_type_of(const TypeRef& type) {
     return type.kind() == Kind::UtcTime ? TimeType::Utc : TimeType::Generalized;
 }
+
+// Whether a decoder of a binary rule has read a whole time: down to the minutes of a UTCTime, and the day of
+// a GeneralizedTime.
+inline bool is_whole(const ScannedTime& scanned, TimeType type) {
+    return scanned.complete && scanned.fields >= (type == TimeType::Utc ? 5 : 3);
+}
+
+// What a decoder stores of such a time. While it checks constraints, a field that is out of range is
+// reported.
+TimeStruct decoded_time(World& world, const ScannedTime& scanned, TimeType type, bool checking);
 
 // The text of a UTCTime or GeneralizedTime that is held as a TimeStruct, written into `room`. A field that is
 // out of range, or has no room in its digits, ends the call.
