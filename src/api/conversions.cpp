@@ -7,7 +7,6 @@
 #include "core/application_call.h"
 #include "core/restore.h"
 #include "core/rules.h"
-#include "core/world.h"
 #include "qorvun/xml.h"
 
 using namespace qorvun;
@@ -37,7 +36,10 @@ int convertEncoding(ZeqGlobal* record, int pdunum, uint32_t from, DataBuffer* in
     record->decodingFlags &= ~uint64_t{OBJECT_HANDLE};  // the value is ours to release, whole
     record->decodingFlags &= ~uint64_t{DONT_FREE_ENCODED};
     const std::optional<Border> border = border_between(from, to);
-    if (border == Border::Xml) (is_xml(from) ? record->decodingFlags : record->encodingFlags) |= kConvertsXml;
+    if (border == Border::Xml) {
+        uint64_t& ofXmlSide = is_xml(from) ? record->decodingFlags : record->encodingFlags;
+        ofXmlSide |= kConvertsXml;
+    }
 
     void* value = nullptr;
     int code = zeqSetEncodingRules(record, from);

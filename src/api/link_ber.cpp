@@ -10,7 +10,7 @@ using namespace qorvun;
 
 namespace {
 
-// `length` becomes what is left behind it.
+// `length` becomes what is left behind the encoding.
 int zeqBerDecodeOpenType(ZeqGlobal* record, int* pdunum, uint8_t** address, uint64_t* length, void** value,
                          uint32_t flags) {
     const DataBuffer input{*length, *address};

@@ -10,7 +10,7 @@ using namespace qorvun;
 
 namespace {
 
-// Address and length move on to what is left behind it.
+// Address and length move on to what is left behind the encoding.
 int zeqPerDecodeOpenType(ZeqGlobal* record, int* pdunum, uint64_t* address, uint64_t* length, void** value,
                          uint32_t flags) {
     const DataBuffer input{*length, reinterpret_cast<void*>(*address)};

@@ -80,7 +80,10 @@ private:
     }
 
     void visit_any(const ValueRef& value) {
-        if (border_ == Border::Json) return is_hexadecimal(value.type) ? void() : refuse();
+        if (border_ == Border::Json) {
+            if (!is_hexadecimal(value.type)) refuse();
+            return;
+        }
         if (value.type.traits().segment != Kind::Skipped) return;  // which no XML rule has
         const StringView stored = string_of(value);
         admit_octets({stored.octets(), stored.count});

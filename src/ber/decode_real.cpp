@@ -36,7 +36,10 @@ void BerDecoder::decode_real(Target target, Octets contents) {
     zeq_decimalReal(as_text(rest), static_cast<NrForm>(first), wantsNumber ? &number : nullptr, problems);
     if (const auto found = problems.found(); !found.empty())
         return report(world_, found.back().row, found.back().argument);
-    wantsNumber ? store_real(world_, slot, number) : store_real_text(world_, slot, as_text(rest));
+    if (wantsNumber)
+        store_real(world_, slot, number);
+    else
+        store_real_text(world_, slot, as_text(rest));
 }
 
 }  // namespace qorvun

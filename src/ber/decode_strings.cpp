@@ -131,8 +131,7 @@ void BerDecoder::decode_characters(Target target, Octets contents) {
     uint64_t count = contents.size();
     if (checking_) {
         count = check_decoded_text(world_, slot.type, contents);
-        if (isTerminated && is_useful_time(slot.type.record()))
-            check_time(world_, as_text(contents), static_cast<TimeType>(tag));
+        if (is_checked_time(slot.type)) check_time(world_, as_text(contents), static_cast<TimeType>(tag));
     }
     if (isTerminated && memchr(contents.data(), 0, contents.size())) report(world_, Row::EmbeddedNull);
 
@@ -357,7 +356,10 @@ const uint8_t* BerDecoder::decode_contained(Target target, const uint8_t* at, Ex
             zeqDecodeContainedType(world_, value, view, trace_level());
     } else {
         const Target place{&type.record(), contained.string().place};
-        isBits ? decode_bits(place, string.contents) : decode_octets(place, string.contents);
+        if (isBits)
+            decode_bits(place, string.contents);
+        else
+            decode_octets(place, string.contents);
     }
     return string.behind;
 }

@@ -188,7 +188,10 @@ void RelayedExtensions::finish(const uint8_t* map, uint64_t bits) {
 
     uint8_t* const keptMap = StringSink(world_, slot_in(holder, 0)).add(bits);
     const uint64_t octets = bits / 8 + (bits % 8 != 0);
-    map ? memcpy(keptMap, map, octets) : memset(keptMap, 0xFF, octets);
+    if (map)
+        memcpy(keptMap, map, octets);
+    else
+        memset(keptMap, 0xFF, octets);
 
     ElementSink list(world_, slot_in(holder, 1), encodings_.size(), kNone);
     for (const DataBuffer& encoding : encodings_) {

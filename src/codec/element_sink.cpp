@@ -105,7 +105,10 @@ void ElementSink::move_to(uint8_t* target, uint64_t capacity) {
 
 void ElementSink::release_scratch() {
     const uint64_t run = capacity_ * stride_;
-    run > kLargestInWork ? release_loose_piece(world_, first_) : give_back_work(world_, first_, run);
+    if (run > kLargestInWork)
+        release_loose_piece(world_, first_);
+    else
+        give_back_work(world_, first_, run);
 }
 
 void ElementSink::finish() {

@@ -93,7 +93,10 @@ private:
     bool visit_deferred(const ValueRef& held);
     // For the walk, which is the first to come to an open type, and mostly the last.
     void visit_decoded(ContextFrame& frame, const OpenTypeRef& open) {
-        isWatched_ ? check_decoded(frame, open) : enter_decoded(frame, open);
+        if (isWatched_)
+            check_decoded(frame, open);
+        else
+            enter_decoded(frame, open);
     }
     void enter_decoded(ContextFrame& frame, const OpenTypeRef& open);
     void check_own(const ValueRef& held, Frame& frame);

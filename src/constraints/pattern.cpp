@@ -238,9 +238,12 @@ bool checkPatternConstraint(const Check& check, const ConstraintRecord& record) 
 
     const bool member =
         world.patternMatcher(world, static_cast<const uint32_t*>(record.operand.address), value);
-    if (check.offends(member))
-        value.type.traits().unit == 1 ? check.pending.note(Row::PatternViolatedValue, value)
-                                      : check.pending.note(Row::PatternViolated);
+    if (check.offends(member)) {
+        if (value.type.traits().unit == 1)
+            check.pending.note(Row::PatternViolatedValue, value);
+        else
+            check.pending.note(Row::PatternViolated);
+    }
     return member;
 }
 

@@ -89,7 +89,10 @@ public:
             const std::optional<Certain> one = ofSizes_ ? read_size(record) : read(record);
             if (!one) return std::nullopt;
             if (!all) all = joint == Operator::Union ? one : Certain{};
-            joint == Operator::Union ? all->widen(*one) : all->narrow(*one);
+            if (joint == Operator::Union)
+                all->widen(*one);
+            else
+                all->narrow(*one);
         }
         return all;
     }

@@ -68,8 +68,10 @@ bool check_recurrence_range(const Check& check, const ConstraintRecord& record) 
     if (!is_time(check)) return true;
     uint64_t digits;
     if (!TimeCursor(check, check.text()).count_recurrence_digits(digits)) return false;
-    digits ? check.pending.note(Row::RecurrenceRangeDigits, digits)
-           : check.pending.note(Row::RecurrenceRangeUnlimited);
+    if (digits)
+        check.pending.note(Row::RecurrenceRangeDigits, digits);
+    else
+        check.pending.note(Row::RecurrenceRangeUnlimited);
 
     const TypeRecord& type = check.operandType.record();
     const StoredBounds bounds = bounds_of(record, type);

@@ -113,7 +113,10 @@ void Checker::visit_scope(const Plan& plan, uint8_t* place, bool inParent) {
 void Checker::visit_watched(const Plan& plan, uint8_t* place, bool inParent) {
     const Restore outside(isWatched_);
     isWatched_ = true;
-    plan.opensScope ? visit_scope(plan, place, inParent) : visit_unscoped(plan, place, inParent);
+    if (plan.opensScope)
+        visit_scope(plan, place, inParent);
+    else
+        visit_unscoped(plan, place, inParent);
 }
 
 void Checker::visit_elements(const Step& step, const ValueRef& list, Frame& frame) {

@@ -199,7 +199,12 @@ void ExerDecoder::skip_element() {
 }
 
 void ExerDecoder::zeqEDXSkipContent() {
-    while (!reader.at_end_of_content()) reader.at_element() ? skip_element() : void(reader.zeqEXDGetLex());
+    while (!reader.at_end_of_content()) {
+        if (reader.at_element())
+            skip_element();
+        else
+            reader.zeqEXDGetLex();
+    }
 }
 
 void ExerDecoder::refuse_element() {

@@ -22,7 +22,10 @@ public:
           stand_(frame.stand.inside()) {}
 
     void read() {
-        has_any(info_, ZEQ_EXER_USE_TYPE, ZEQ_EXER_USE_UNION) ? read_on_own_element() : read_by_name();
+        if (has_any(info_, ZEQ_EXER_USE_TYPE, ZEQ_EXER_USE_UNION))
+            read_on_own_element();
+        else
+            read_by_name();
         if (!(world_.mode.callFlags & AUTOMATIC_ENCDEC)) return;
         const Alternative chosen = selected(frame_.slot.value());
         if (chosen.number) note_decoded(world_, *chosen.field, chosen.value.place);
@@ -48,7 +51,10 @@ private:
         ExdFrame child(decoder_);
         child.aim(plan_.children[i], value_.data());
         if (removed(field)) fail(world_, Row::RemovedField);
-        hasElement ? decoder_.decode_element(child) : decoder_.decode_content(child, stand_);
+        if (hasElement)
+            decoder_.decode_element(child);
+        else
+            decoder_.decode_content(child, stand_);
         zeq_set_uint(world_, value_.place, type_->fieldWidth, i + 1);
         return !child.hasDeclined;
     }

@@ -30,7 +30,10 @@ public:
     void read() {
         const ExerTypeInfo& item = *item_.info;
         const bool areWords = has(*frame_.info, ZEQ_EXER_LIST) || is_bare_text(item_.type, item);
-        areWords ? read_words() : read_elements();
+        if (areWords)
+            read_words();
+        else
+            read_elements();
         if (has(item, ZEQ_EXER_MAY_BE_EMPTY)) add_empty_items();
         items_.finish();
     }

@@ -124,8 +124,10 @@ bool decode_unknown_name(ExdFrame& frame, std::string_view name) {
     const bool takesAny = frame.slot.type.family() == Family::Enumerated && extensible(*frame.type);
     const std::optional<Enumerator> other =
         takesAny ? Enumerators(frame.slot.type).catch_all() : std::nullopt;
-    other ? store_named(frame, static_cast<uint64_t>(other->value))
-          : refuse_name(frame, Row::XmlNamedValueNotRecognized, name);
+    if (other)
+        store_named(frame, static_cast<uint64_t>(other->value));
+    else
+        refuse_name(frame, Row::XmlNamedValueNotRecognized, name);
     return other.has_value();
 }
 
@@ -140,7 +142,10 @@ void decode_name_or_number(ExdFrame& frame) {
     const Numeral numeral(without_leading_space(text));
     if (!without_leading_space(numeral.rest).empty())
         return refuse_name(frame, Row::XmlNamedValueNotRecognized, text);
-    numeral.digits.empty() ? refuse_value(frame) : store_numeral(frame, numeral);
+    if (numeral.digits.empty())
+        refuse_value(frame);
+    else
+        store_numeral(frame, numeral);
 }
 
 void decode_integer(ExdFrame& frame) {
@@ -154,7 +159,10 @@ void decode_integer(ExdFrame& frame) {
 
     const std::string_view name = decoder.take_identifier(frame.stand);
     if (const auto value = named_value(frame, name)) return store_named(frame, *value);
-    isNumbered ? refuse_value(frame) : void(decode_unknown_name(frame, name));
+    if (isNumbered)
+        refuse_value(frame);
+    else
+        decode_unknown_name(frame, name);
 }
 
 void decode_huge_integer(ExdFrame& frame) {

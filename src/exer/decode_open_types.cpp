@@ -46,7 +46,10 @@ void keep_encoding(ExdFrame& frame, const ValueRef& openType, std::string_view e
     const uint32_t refusesEmpty = OLD_STRICT_ENCODING_DECODING_RULES | (is_any(frame) ? 0 : AUTOMATIC_ENCDEC);
     if (encoding.empty() && world.mode.callFlags & refusesEmpty)
         fail(world, is_any(frame) ? Row::AnyEmpty : Row::OpenTypeEmpty);
-    is_any(frame) ? store_kept(frame, encoding) : store_encoding(world, openType, encoding);
+    if (is_any(frame))
+        store_kept(frame, encoding);
+    else
+        store_encoding(world, openType, encoding);
 }
 
 void decode_markup(ExdFrame& frame) {
@@ -121,7 +124,10 @@ public:
         if (both_.rules() != kNone) return read_string();
         decoder_.reader.skip_white_space();
         if (!decoder_.reader.at_element()) return read_string();
-        decodes_ ? decode_markup() : keep_markup();
+        if (decodes_)
+            decode_markup();
+        else
+            keep_markup();
         decoder_.read_on(frame_.stand);
     }
 

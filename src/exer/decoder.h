@@ -168,7 +168,10 @@ public:
     void close_element(const ExdTag& tag);
     // Behind an element that was closed, to what follows it in the content where it stood.
     void read_on(const ExdStand& stand) {
-        stand.embedded ? read_embedded_text_behind(*stand.embedded) : void(reader.zeqEXDGetLexCollapse());
+        if (stand.embedded)
+            read_embedded_text_behind(*stand.embedded);
+        else
+            reader.zeqEXDGetLexCollapse();
     }
     void read_embedded_text(GatheredList& texts);
     // An empty element that stands for a value, such as <true/>. Returns its name.

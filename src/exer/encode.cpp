@@ -81,7 +81,10 @@ void ExerEncoder::_zeq_eex_Type(ExerValueFrame& frame, Standing standing) {
             out_.new_line(is_fixed_open_type(frame.value.type.kind()) ? 0 : frame.level += kXmlStep);
     }
     write_remark(frame, &ExerTypeExtra::beforeStartTag);
-    getsTags ? write_element(frame, standing.name) : write_without_element(frame);
+    if (getsTags)
+        write_element(frame, standing.name);
+    else
+        write_without_element(frame);
     if (isKept) check_kept_alternative(frame, standing.name);
     if (textBehind) _zeq_eex_enc_embed_value(*textBehind);
     write_remark(frame, &ExerTypeExtra::afterEndTag);

@@ -20,8 +20,10 @@ uint64_t number_of(const ValueRef& value) {
 
 void write_digits(XmlOut& out, const ValueRef& value, const Surroundings& around) {
     const uint64_t number = number_of(value);
-    is_signed(value) ? write_integer(out, static_cast<int64_t>(number), around)
-                     : write_integer(out, number, around);
+    if (is_signed(value))
+        write_integer(out, static_cast<int64_t>(number), around);
+    else
+        write_integer(out, number, around);
 }
 
 const char* boolean_name(const ExerTypeInfo& info, bool value) {

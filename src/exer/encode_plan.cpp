@@ -104,7 +104,10 @@ void plan_items(World& world, const TypeRef& type, ExerPlan& plan) {
 ExerPlan ExerPlans::work_out(const TypeRef& type) {
     ExerPlan plan;
     const bool isList = type.family() == Family::SetOf || type.family() == Family::SequenceOf;
-    isList ? plan_items(world_, type, plan) : plan_fields(world_, type, plan);
+    if (isList)
+        plan_items(world_, type, plan);
+    else
+        plan_fields(world_, type, plan);
     plan.isWorkedOut = true;
     return plan;
 }

@@ -242,7 +242,10 @@ void ExerEncoder::write_any_element(ExerValueFrame& frame) {
     const StoredXml xml(world_, frame.contents);
     require(xml.is_balanced());
     const bool isWildcard = frame.value.type.family() == Family::CharString;
-    isWildcard ? write_wildcard_element(frame, xml) : xml.write(out_);
+    if (isWildcard)
+        write_wildcard_element(frame, xml);
+    else
+        xml.write(out_);
     frame.wroteElement = true;
 }
 

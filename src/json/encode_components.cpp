@@ -195,7 +195,10 @@ void _zeq_ej_seq(JsonValueFrame* frame) {
     if (state.world.mode.tracing)
         trace_before_parts(state.world, Category::FieldCount, static_cast<int64_t>(type.count));
     const JsonPlan& plan = state.description.plan_of(type);
-    state.description.has(type, ZEQ_JSON_ARRAY) ? write_positions(*frame, plan) : write_members(*frame, plan);
+    if (state.description.has(type, ZEQ_JSON_ARRAY))
+        write_positions(*frame, plan);
+    else
+        write_members(*frame, plan);
 }
 
 void _zeq_ej_choice(JsonValueFrame* frame) {
@@ -238,7 +241,10 @@ void _zeq_ej_unbnd_seqof(JsonValueFrame* frame) {
     for (const ValueRef element : elements) {
         ++frame->number;
         state.out.begin_item();
-        isObject ? _zeq_ej_seq2(state, element) : state._zeq_ej_Type(way, element.place);
+        if (isObject)
+            _zeq_ej_seq2(state, element);
+        else
+            state._zeq_ej_Type(way, element.place);
     }
     state.out.close(isObject ? '}' : ']');
 }

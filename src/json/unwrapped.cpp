@@ -93,7 +93,10 @@ size_t find_by_members(const UnwrappedSearch& state, const TypeRef& choice, cons
         in.require_next(Colon);
         in.zeqJGetToken();
         in.zeqJSkipEncoding();
-        in.zeqJGetToken() == Comma ? in.require_next(String) : in.require(ObjectEnd);
+        if (in.zeqJGetToken() == Comma)
+            in.require_next(String);
+        else
+            in.require(ObjectEnd);
     }
     return candidates.verdict();
 }

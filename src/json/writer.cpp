@@ -94,7 +94,10 @@ void JsonWriter::write_wide_string(const StringView& characters) {
     const uint8_t* at = characters.octets();
     for (uint64_t i = 0; i < characters.count; ++i, at += characters.unit) {
         const auto code = static_cast<uint32_t>(zeq_get_uint(at, characters.unit));
-        code < 0x7F && kIsPlain[code] ? _zeq_ej_append_char(static_cast<char>(code)) : append_character(code);
+        if (code < 0x7F && kIsPlain[code])
+            _zeq_ej_append_char(static_cast<char>(code));
+        else
+            append_character(code);
     }
     _zeq_ej_append_char('"');
 }

@@ -192,7 +192,10 @@ private:
     if (leaf.form == Null) return at;
     if (!leaf.is_leaf() || !left(at)) return nullptr;
     if (leaf.form == Enumerated ? *at >= 0x80 : *at != 0 && *at != 0xFF) return nullptr;
-    leaf.form == Enumerated ? put_uint(place, leaf.fieldWidth, *at) : store<uint8_t>(place, *at & 1);
+    if (leaf.form == Enumerated)
+        put_uint(place, leaf.fieldWidth, *at);
+    else
+        store<uint8_t>(place, *at & 1);
     return at + 1;
 }
 

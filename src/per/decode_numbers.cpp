@@ -182,7 +182,10 @@ void Decoder::store_decimal(const ValueSlot& slot, Octets contents) {
         fail(world_, Row::ValueMisencoded);  // X.690 11.3.2
     if (first.row != Row::NoMessage) fail(world_, first.row, first.argument);
     if (wantsNumber ? number == 0 : real.zero()) fail(world_, Row::RealZeroWithContents);
-    wantsNumber ? store_real(world_, slot, number) : store_real_text(world_, slot, text);
+    if (wantsNumber)
+        store_real(world_, slot, number);
+    else
+        store_real_text(world_, slot, text);
 }
 
 Bit Decoder::decode_real(const Plan& plan, uint8_t* place, Bit at) {

@@ -31,7 +31,10 @@ public:
         const TimeLayout& layout = layout_of(is_mixed() ? read_selector() : kinds_.whole);
         if (layout.first == TimePiece::None) fail(world_, Row::NotImplemented);
         if (layout.recurring) read_recurrence();
-        layout.fields ? read_fields(layout) : read_piece(layout.first);
+        if (layout.fields)
+            read_fields(layout);
+        else
+            read_piece(layout.first);
         if (layout.second != TimePiece::None) {
             text_.add("/");
             read_piece(layout.second);
@@ -99,7 +102,12 @@ private:
     void read_fields(const TimeLayout& layout) {
         if (!layout.fields) fail(world_, Row::NotImplemented);
         if (layout.has(kCenturyField)) read_century(layout.has(kAnyYear));
-        if (layout.has(kYearField)) layout.has(kAnyYear) ? read_signed(4, Row::YearOutOfRange) : read_year();
+        if (layout.has(kYearField)) {
+            if (layout.has(kAnyYear))
+                read_signed(4, Row::YearOutOfRange);
+            else
+                read_year();
+        }
         for_each_small_field(layout, [this](const SmallTimeField& field) {
             const uint64_t value = field.least + in_.read_offset(at_, field.range(aligned_));
             if (digit_count(value) > field.digits) fail(world_, field.outOfRange, value);

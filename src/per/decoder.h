@@ -175,8 +175,10 @@ private:
     Bit drop_element(const Plan& list, Bit at);
     void store_selector(const ValueRef& choice, uint64_t number) {
         const unsigned width = choice.type->fieldWidth;
-        number < 256 ? put_uint(choice.place, width, number)
-                     : zeq_set_uint(world_, choice.place, width, number);
+        if (number < 256)
+            put_uint(choice.place, width, number);
+        else
+            zeq_set_uint(world_, choice.place, width, number);
     }
 
     // ---- open types

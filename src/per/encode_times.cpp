@@ -73,7 +73,10 @@ public:
         const TimeLayout& layout = layout_of(is_mixed() ? put_selector() : kinds_.whole);
         if (layout.first == TimePiece::None) fail(world_, Row::NotImplemented);
         if (layout.recurring) put_recurrence();
-        layout.fields ? put_fields(layout) : put_piece(layout.first);
+        if (layout.fields)
+            put_fields(layout);
+        else
+            put_piece(layout.first);
         if (layout.second != TimePiece::None) {
             expect('/');
             // X.680 38.3: an end may leave out the time difference that its start has.

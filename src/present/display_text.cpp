@@ -124,8 +124,10 @@ bool write_value(const World& world, const ValueRef& value, TextRoom& text) {
         case Family::HugeInteger:
             return write_huge(world, value, text);
         case Family::CharString:
-            has_control_characters(type) ? write_characters(readable_string(world, value), text)
-                                         : write_quoted(readable_string(world, value), text);
+            if (has_control_characters(type))
+                write_characters(readable_string(world, value), text);
+            else
+                write_quoted(readable_string(world, value), text);
             return true;
         case Family::Arcs:
             return add_arcs(text, world, value), true;

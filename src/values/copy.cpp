@@ -246,8 +246,10 @@ private:
         const bool pointer = traits.storage == Storage::Pointer ||
                              (traits.family == Family::EncodedOid && !oid_in_place(value.type.record()));
         if (!pointer) return;
-        is_shared(value.type) ? share_octets(value.data(), string.octet_count())
-                              : own_octets(value.data(), string.octet_count());
+        if (is_shared(value.type))
+            share_octets(value.data(), string.octet_count());
+        else
+            own_octets(value.data(), string.octet_count());
     }
 
     void own_segments(const ValueRef& value) {

@@ -89,7 +89,10 @@ void XerDecoder::_zeq_dx_Type(const XerPlan& plan, uint8_t* place, bool ownMemor
 }
 
 void XerDecoder::refuse_value(const XerDecodeFrame& frame) {
-    peek() == '<' ? void(read_tag_in_text()) : void(next());
+    if (peek() == '<')
+        read_tag_in_text();
+    else
+        next();
     fail_value_expected(world_, frame.plan.type.record());
 }
 

@@ -70,7 +70,10 @@ void XerDecoder::refuse_component(XerDecodeFrame& frame, unsigned index, Row row
     frame.enter(field, index + 1);
     Frame component(world_, &world_.type(field.type).record());
     component.child = &field;  // the message names it twice: as its argument, and in the path
-    row == Row::XmlNotCanonical ? fail(world_, Uncanonical::AbsentDefault) : fail(world_, row, index + 1);
+    if (row == Row::XmlNotCanonical)
+        fail(world_, Uncanonical::AbsentDefault);
+    else
+        fail(world_, row, index + 1);
 }
 
 void XerDecoder::refuse_name(XerDecodeFrame& frame, std::string_view name) {

@@ -61,7 +61,10 @@ void XerDecoder::decode_open_type(XerDecodeFrame& frame) {
     const uint32_t refusesEmpty = OLD_STRICT_ENCODING_DECODING_RULES | (isAny ? 0 : AUTOMATIC_ENCDEC);
     if (encoding.empty() && flags_ & refusesEmpty) fail(world_, isAny ? Row::AnyEmpty : Row::OpenTypeEmpty);
     frame.length = encoding.size();
-    isAny ? store_any(frame.slot, encoding) : store_encoding(value, encoding);
+    if (isAny)
+        store_any(frame.slot, encoding);
+    else
+        store_encoding(value, encoding);
 }
 
 // False when nothing tells yet what the contents are.
@@ -225,7 +228,10 @@ void XerDecoder::decode_contained_digits(XerDecodeFrame& frame, const ValueRef& 
     if (!areBits && digits.size() % 2) fail(world_, Row::ValueMisencoded);
     // Not in scratch: the constraint check will want them.
     auto* const octets = static_cast<uint8_t*>(work_room(world_, areBits ? count / 8 + 1 : count + 1));
-    areBits ? pack_bits(digits, octets) : void(read_hex(digits, octets));
+    if (areBits)
+        pack_bits(digits, octets);
+    else
+        read_hex(digits, octets);
     const StringView contents(octets, count, !areBits);
     if (world_.mode.tracing) trace_contents(world_, string.type, contents);
     zeqDecodeContainedType(world_, value, contents, trace_level_of_parts(world_));

@@ -58,7 +58,10 @@ StringView XerDecoder::gather_characters(const TypeRef& type, std::string_view p
             add(zeqXmlEscSequence());
         } else if (*at_ & 0x80) {
             const uint32_t code = read_utf8_sequence(type, isUtf8);
-            isUtf8 ? append({start, at_}) : add(code);
+            if (isUtf8)
+                append({start, at_});
+            else
+                add(code);
         } else {
             const char control = next();
             if (!is_white_space(control)) fail(world_, Row::XmlBadStringCharacter, control);
@@ -109,7 +112,10 @@ std::string_view XerDecoder::read_digits(const XerDecodeFrame& frame, const Type
     }
     const bool isSmall = !areBits && is_small_letter(*at_);
     zeqXGetLex();
-    isSmall ? fail(world_, Uncanonical::LowerCaseHex) : fail_value_expected(world_, frame.plan.type.record());
+    if (isSmall)
+        fail(world_, Uncanonical::LowerCaseHex);
+    else
+        fail_value_expected(world_, frame.plan.type.record());
 }
 
 void XerDecoder::store_digits(const ValueSlot& slot, std::string_view digits) {

@@ -80,8 +80,12 @@ void XerEncoder::write_unusual_element(XerValueFrame& frame) {
     user_.remember(frame.value);
     if (user_.encodes(frame.plan.type.record()))
         write_user_text(frame);
-    else
-        tracing ? write_traced_element(frame) : write_element(frame);
+    else {
+        if (tracing)
+            write_traced_element(frame);
+        else
+            write_element(frame);
+    }
     if (tracing) note_unfinished_line(world_, outer);
 }
 

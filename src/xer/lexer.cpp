@@ -69,7 +69,10 @@ void XerLexer::skip_any_filler() {
 void XerLexer::zeqXSkipComment(bool mayHoldText) {
     if (canonical_) {
         at_ += 2;
-        at_[-1] == '!' ? fail(world_, Uncanonical::Prolog) : fail(world_, Row::XmlTagNameExpected);
+        if (at_[-1] == '!')
+            fail(world_, Uncanonical::Prolog);
+        else
+            fail(world_, Row::XmlTagNameExpected);
     }
     const Markup markup = scan_markup(rest(), MarkupSyntax::Lenient);
     if (markup.fault == Markup::Unfinished) ran_out();

@@ -75,7 +75,12 @@ public:
     bool at_element() const { return item() == XmlItem::StartTag || item() == XmlItem::EmptyTag; }
     bool at_end_of_content() const { return item() == XmlItem::End || item() == XmlItem::EndTag; }
     // From such a tag to the first item inside; an empty element is at its end at once.
-    void enter_content() { open_->isEmpty ? void(lexeme_.kind = XmlItem::End) : void(zeqEXDGetLex()); }
+    void enter_content() {
+        if (open_->isEmpty)
+            lexeme_.kind = XmlItem::End;
+        else
+            zeqEXDGetLex();
+    }
 
     // The content seems to end here, until the item is put back.
     ExdLexeme zeqEXDStoreCurLex() { return std::exchange(lexeme_, {}); }

@@ -95,8 +95,10 @@ void write_real_text(XmlOut& out, std::string_view text, RealForm form) {
 void write_real(XmlOut& out, const ValueRef& value, RealForm form) {
     const StoredReal real = stored_real(out.world(), value);
     if (real.isText) return write_real_text(out, real.text, form);
-    real.isFloat ? write_real(out, static_cast<float>(real.number), form)
-                 : write_real(out, real.number, form);
+    if (real.isFloat)
+        write_real(out, static_cast<float>(real.number), form);
+    else
+        write_real(out, real.number, form);
 }
 
 }  // namespace qorvun

@@ -84,7 +84,12 @@ void write_bits(XmlOut& out, const uint8_t* octets, uint64_t bits, const Surroun
     const bool spaced = is_spaced(out, around);
     const auto write_groups = [&](uint64_t inLine) {
         for (uint64_t i = 0; i < groups; ++i) {
-            if (spaced && i > 0) i % inLine ? out.write(' ') : out.new_line(around.level + kXmlStep);
+            if (spaced && i > 0) {
+                if (i % inLine)
+                    out.write(' ');
+                else
+                    out.new_line(around.level + kXmlStep);
+            }
             write_bit_group(out, octets[i], std::min<uint64_t>(bits - 8 * i, 8));
         }
     };
@@ -105,7 +110,10 @@ void write_hexadecimal(XmlOut& out, std::span<const uint8_t> octets, const Surro
             write_hex_run(out, octets.first(kGroup));
             octets = octets.subspan(kGroup);
             const bool fits = out.column() + 1 + 2 * std::min(octets.size(), kGroup) < limit;
-            fits ? out.write(' ') : out.new_line(around.level + kXmlStep);
+            if (fits)
+                out.write(' ');
+            else
+                out.new_line(around.level + kXmlStep);
         }
         write_hex_run(out, octets);
     };

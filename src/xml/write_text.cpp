@@ -146,7 +146,10 @@ void write_wide_text(XmlOut& out, const StringView& characters, const TextPolicy
 void write_text(XmlOut& out, const TypeRecord& type, const StringView& characters, const TextPolicy& policy) {
     if (characters.unit > 1) return write_wide_text(out, characters, policy);
     const std::string_view text(reinterpret_cast<const char*>(characters.octets()), characters.count);
-    holds_utf8(type) ? write_utf8_text(out, text, policy) : write_8bit_text(out, text, policy);
+    if (holds_utf8(type))
+        write_utf8_text(out, text, policy);
+    else
+        write_8bit_text(out, text, policy);
 }
 
 }  // namespace qorvun

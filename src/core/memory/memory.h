@@ -29,7 +29,10 @@ inline void* mallocCall(World& world, uint64_t size) {
 }
 inline void free_call(World& world, void* address) {
     ZeqGlobal* const record = world.record;
-    record->freeMemory == zeqUserFree ? record->freeFn(address) : zeqFree(record, address);
+    if (record->freeMemory == zeqUserFree)
+        record->freeFn(address);
+    else
+        zeqFree(record, address);
 }
 
 // NULL without a hook.

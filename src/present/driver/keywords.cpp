@@ -138,7 +138,10 @@ public:
             const std::string_view word = rest.substr(0, rest.find(':'));
             rest.remove_prefix(std::min(word.size() + 1, rest.size()));
             if (word.empty()) continue;
-            word[0] >= '0' && word[0] <= '9' ? apply_number(word) : apply_word(word);
+            if (word[0] >= '0' && word[0] <= '9')
+                apply_number(word);
+            else
+                apply_word(word);
         }
         return lastRow_;
     }
