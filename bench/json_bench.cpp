@@ -1,6 +1,6 @@
 // JSON in both directions, in compact form and indented.
 #include "measure.h"
-#include "support/json_codec.h"
+#include "support/json_link.h"
 
 namespace qorvun::test {
 namespace {

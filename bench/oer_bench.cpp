@@ -1,6 +1,6 @@
 // OER and C-OER in both directions.
 #include "measure.h"
-#include "support/oer_links.h"
+#include "support/oer_link.h"
 
 namespace qorvun::test {
 namespace {

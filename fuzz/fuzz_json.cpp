@@ -7,7 +7,7 @@
 
 #include "qorvun/link.h"
 #include "samples.h"
-#include "support/json_codec.h"
+#include "support/json_table.h"
 #include "target.h"
 
 namespace qorvun::fuzz {

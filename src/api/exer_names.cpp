@@ -8,6 +8,7 @@
 #include "xml/octet_classes.h"
 
 using namespace qorvun;
+using namespace qorvun::exer;
 
 namespace {
 
@@ -18,7 +19,7 @@ World* exer_world(ZeqGlobal* record) {
 
 // The row whose prefix an application may ask for and set.
 std::optional<size_t> open_row(const World& world, std::string_view uri) {
-    const auto rows = ExerDescription(world).namespaces();
+    const auto rows = Description(world).namespaces();
     const auto row =
         std::ranges::find_if(rows, [&](const ExerNamespace& r) { return r.uri && r.uri == uri; });
     if (row == rows.end() || row->flags & ZEQ_NAMESPACE_FIXED) return std::nullopt;
@@ -47,7 +48,7 @@ int make_default(World& world, ExerNamespace& row) {
     constexpr uint32_t kMask = ZEQ_EXER_ALLOWS_DEFAULT_NAMESPACE | ZEQ_EXER_FORBIDS_DEFAULT_NAMESPACE;
     if ((world.exerRootInfo->flags & kMask) != ZEQ_EXER_ALLOWS_DEFAULT_NAMESPACE)
         return ZEQ_DEFAULT_NAMESPACE_NOT_ALLOWED;
-    if (row.prefix && std::ranges::any_of(ExerDescription(world).namespaces(), is_chosen_default))
+    if (row.prefix && std::ranges::any_of(Description(world).namespaces(), is_chosen_default))
         return ZEQ_PREFIX_IN_USE;
     row.flags |= ZEQ_NAMESPACE_CHOSEN;
     row.prefix = nullptr;
@@ -55,7 +56,7 @@ int make_default(World& world, ExerNamespace& row) {
 }
 
 int set_prefix(World& world, ExerNamespace& row, std::string_view prefix) {
-    const auto rows = ExerDescription(world).namespaces();
+    const auto rows = Description(world).namespaces();
     if (std::ranges::any_of(rows, [&](const ExerNamespace& r) { return r.prefix && r.prefix == prefix; }))
         return ZEQ_PREFIX_IN_USE;
     if (!is_prefix(prefix)) return ZEQ_BAD_PREFIX;
@@ -78,7 +79,7 @@ int zeqGetNamespacePrefix(ZeqGlobal* record, const char* uri, char** prefix) {
     if (!world || !uri || !prefix) return ZEQ_BAD_ARGUMENT;
     const std::optional<size_t> row = open_row(*world, uri);
     if (!row) return ZEQ_UNKNOWN_NAMESPACE;
-    *prefix = const_cast<char*>(ExerDescription(*world).namespaces()[*row].prefix);
+    *prefix = const_cast<char*>(Description(*world).namespaces()[*row].prefix);
     return ZEQ_SUCCESS;
 }
 
@@ -97,6 +98,6 @@ int zeqIdentifyPDUByEXERName(ZeqGlobal* record, const char* namespaceUri, const 
     const World* const world = exer_world(record);
     if (!world || !localName || !*localName || !pdunum) return ZEQ_BAD_ARGUMENT;
     const SoughtNamespace space{namespaceUri, namespaceUri ? strlen(namespaceUri) : 0};
-    *pdunum = ExerDescription(*world).find_PDU_by_exer_tag_name(space, localName);
+    *pdunum = Description(*world).find_PDU_by_exer_tag_name(space, localName);
     return *pdunum >= 1 ? ZEQ_SUCCESS : ZEQ_BAD_INPUT;
 }

@@ -21,10 +21,10 @@ struct SpareEncoding {
 bool is_one_ber_value(std::span<const uint8_t> octets) {
     size_t open = 0;  // levels of indefinite length
     do {
-        const StoredHeader header = octets.empty() ? StoredHeader{} : header_of(octets);
+        const ber::StoredHeader header = octets.empty() ? ber::StoredHeader{} : ber::header_of(octets);
         if (!header.size) return false;
         if (octets[0] == 0 && (header.size != 2 || header.level.length != 0 || open-- == 0)) return false;
-        if (header.level.length < 0 && !(octets[0] & kConstructed)) return false;
+        if (header.level.length < 0 && !(octets[0] & ber::kConstructed)) return false;
         open += header.level.length < 0;
         octets = octets.subspan(header.size + static_cast<size_t>(std::max<int64_t>(header.level.length, 0)));
     } while (open > 0);

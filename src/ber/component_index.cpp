@@ -4,7 +4,7 @@
 
 #include "core/plans.h"
 
-namespace qorvun {
+namespace qorvun::ber {
 
 namespace {
 
@@ -58,4 +58,4 @@ size_t find_indexed(World& world, const TypeRef& type, uint16_t tag) {
     return owner != index->owners.end() && owner->tag == tag ? owner->component : kNone;
 }
 
-}  // namespace qorvun
+}  // namespace qorvun::ber

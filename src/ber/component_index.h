@@ -2,15 +2,14 @@
 // the first value of its type, and the world keeps it.
 #pragma once
 
+#include "core/world.h"
 #include "model/value.h"
 
-namespace qorvun {
-
-struct World;
+namespace qorvun::ber {
 
 constexpr unsigned kFewComponents = 16;  // a look at each one is quicker
 
 // The first component that accepts the tag for certain; kNone when there is none.
 size_t find_indexed(World& world, const TypeRef& type, uint16_t tag);
 
-}  // namespace qorvun
+}  // namespace qorvun::ber

@@ -5,7 +5,7 @@
 #include "ber/component_index.h"
 #include "core/call.h"
 
-namespace qorvun {
+namespace qorvun::ber {
 
 namespace {
 
@@ -107,4 +107,4 @@ ComponentSearch find_any_component(World& world, const TypeRef& type, uint16_t t
     return {extensible(type.record()) ? Found::Extension : Found::Nothing, 0};
 }
 
-}  // namespace qorvun
+}  // namespace qorvun::ber

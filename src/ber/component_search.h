@@ -2,11 +2,10 @@
 // component's own first, and look here only when that fails.
 #pragma once
 
+#include "core/world.h"
 #include "model/value.h"
 
-namespace qorvun {
-
-struct World;
+namespace qorvun::ber {
 
 enum class Found : uint8_t { Component, Extension, Nothing };
 
@@ -21,4 +20,4 @@ ComponentSearch find_next_component(const World& world, const TypeRef& type, siz
 // Among all components of a SET, or all alternatives of a CHOICE.
 ComponentSearch find_any_component(World& world, const TypeRef& type, uint16_t tag);
 
-}  // namespace qorvun
+}  // namespace qorvun::ber

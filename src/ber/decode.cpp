@@ -5,35 +5,35 @@
 #include "model/tag_lookup.h"
 #include "qorvun/link.h"
 
-namespace qorvun {
+namespace qorvun::ber {
 
-BerDecoder::BerDecoder(World& world, DecodeCall& call)
-    : BerReader(world, call.input),
+Decoder::Decoder(World& world, DecodeCall& call)
+    : Reader(world, call.input),
       schema_(world.schema),
       call_(call),
       position_(call.input.data()),
       checking_(!(world.mode.callFlags & NOCONSTRAIN)),
-      digests_(world, world.mode.tracing ? DigestManner::Nothing : DigestManner::AsStored) {}
+      plans_(world, world.mode.tracing ? Manner::Nothing : Manner::AsStored) {}
 
-BerDecoder::~BerDecoder() {
+Decoder::~Decoder() {
     call_.consumed = static_cast<uint64_t>(position_ - call_.input.data());
 }
 
 // Without a number, or when the application prefers it, the tag tells which PDU it is.
-bool BerDecoder::tag_tells_pdu() const {
+bool Decoder::tag_tells_pdu() const {
     const ControlTable& table = *world_.schema.table;
     if (table.tagLookup < 0 || world_.mode.nestedCall) return false;
     if (call_.pdunum <= 0) return call_.pdunum == 0;
     return is_set(world_, kTagDecides) && !(table.flags & ZEQ_TABLE_PDU_BY_NUMBER);
 }
 
-TypeRef BerDecoder::find_type() {
+TypeRef Decoder::find_type() {
     const TypeRef type = require_pdu(world_, call_.pdunum, Row::PduNumberOutOfRange, true);
     call_.note_pdu(world_, call_.pdunum);
     return type;
 }
 
-void BerDecoder::decode_PDU() {
+void Decoder::decode_PDU() {
     const bool tagTells = tag_tells_pdu();
     TypeRef type;
     if (!tagTells || call_.pdunum) type = find_type();  // a number must exist, even if the tag decides
@@ -54,7 +54,7 @@ void BerDecoder::decode_PDU() {
 }
 
 // A value without a parent is held by its address, as a component behind a pointer would be.
-BerDecoder::Target BerDecoder::outermost(const TypeRef& type, void** value) {
+Decoder::Target Decoder::outermost(const TypeRef& type, void** value) {
     if (behind_pointer(type.record())) {
         *value = dallcOut(world_, sizeof(void*));
         return {&type.record(), static_cast<uint8_t*>(*value)};
@@ -65,7 +65,7 @@ BerDecoder::Target BerDecoder::outermost(const TypeRef& type, void** value) {
 }
 
 // A value of another PDU, or the outermost one.
-const uint8_t* BerDecoder::decode_whole(Target target, const uint8_t* start, Header header, bool isTagRead) {
+const uint8_t* Decoder::decode_whole(Target target, const uint8_t* start, Header header, bool isTagRead) {
     const TypeRef type = type_of(target);
     const auto tags = type.tags();
     Extent& extent = header.extent;
@@ -82,11 +82,12 @@ const uint8_t* BerDecoder::decode_whole(Target target, const uint8_t* start, Hea
     return decode_value(target, start, header.contents, extent);
 }
 
-}  // namespace qorvun
+}  // namespace qorvun::ber
 
 using namespace qorvun;
+using namespace qorvun::ber;
 
 int zeqBerDecode(ZeqGlobal* record, int* pdunum, DataBuffer* input, void** value, uint32_t flags) {
     return run_decoder(record, pdunum, input, value, flags,
-                       {[](World& world, DecodeCall& call) { BerDecoder(world, call).decode_PDU(); }});
+                       {[](World& world, DecodeCall& call) { Decoder(world, call).decode_PDU(); }});
 }

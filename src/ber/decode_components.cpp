@@ -9,17 +9,17 @@
 #include "codec/relations.h"
 #include "core/call.h"
 
-namespace qorvun {
+namespace qorvun::ber {
 
 // ---- components -------------------------------------------------------------------------------------------
 
-const uint8_t* BerDecoder::decode_inner(unsigned type, uint8_t* place, const uint8_t* start, Header header) {
+const uint8_t* Decoder::decode_inner(unsigned type, uint8_t* place, const uint8_t* start, Header header) {
     const uint8_t* const behind = decode_usual(type, place, start, header.extent.end);
     return behind ? behind : decode_further(type, place, start, header);
 }
 
-const uint8_t* BerDecoder::decode_component(const ValueRef& parent, Frame& frame, const FieldRecord& field,
-                                            const uint8_t* at, Header header) {
+const uint8_t* Decoder::decode_component(const ValueRef& parent, Frame& frame, const FieldRecord& field,
+                                         const uint8_t* at, Header header) {
     frame.enter(field, static_cast<unsigned>(&field - parent.type.fields().data()) + 1);
     if (removed(field)) {
         report(world_, Row::RemovedField);
@@ -33,8 +33,8 @@ const uint8_t* BerDecoder::decode_component(const ValueRef& parent, Frame& frame
 }
 
 // What no component accepts. The message names the one that is due.
-const uint8_t* BerDecoder::pass_unexpected(const TypeRef& type, Frame& frame, size_t next,
-                                           const uint8_t* start, Header header) {
+const uint8_t* Decoder::pass_unexpected(const TypeRef& type, Frame& frame, size_t next, const uint8_t* start,
+                                        Header header) {
     const auto fields = type.fields();
     const uint16_t tag = header.extent.tag();
     frame.child = nullptr;
@@ -57,8 +57,8 @@ const uint8_t* BerDecoder::pass_unexpected(const TypeRef& type, Frame& frame, si
 
 // An extension that this version doesn't know. A relay-safe value keeps it; strict decoding refuses it only
 // where a SEQUENCE would lose it.
-const uint8_t* BerDecoder::pass_extension(const ValueRef& value, RelayedExtensions*& kept,
-                                          const uint8_t* start, Header header) {
+const uint8_t* Decoder::pass_extension(const ValueRef& value, RelayedExtensions*& kept, const uint8_t* start,
+                                       Header header) {
     const bool keeps = relay_holder(value.type);
     if (!keeps && value.type.kind() != Kind::Set &&
         world_.mode.callFlags & OLD_STRICT_ENCODING_DECODING_RULES)
@@ -85,7 +85,7 @@ bool in_root_only(const FieldRecord& field) {
 
 // Most values have all components in the order of their type. Where one is different, the rest is left to the
 // functions below.
-const uint8_t* BerDecoder::decode_components(Target target, const uint8_t* at, Extent extent) {
+const uint8_t* Decoder::decode_components(Target target, const uint8_t* at, Extent extent) {
     Frame frame(world_, target.type);
     require_constructed(extent);
     trace(type_of(target), at, extent);
@@ -116,8 +116,8 @@ const uint8_t* BerDecoder::decode_components(Target target, const uint8_t* at, E
                                           : decode_rest_of_seq(value, frame, next, at, extent);
 }
 
-const uint8_t* BerDecoder::decode_rest_of_seq(const ValueRef& value, Frame& frame, const FieldRecord* next,
-                                              const uint8_t* at, const Extent& extent) {
+const uint8_t* Decoder::decode_rest_of_seq(const ValueRef& value, Frame& frame, const FieldRecord* next,
+                                           const uint8_t* at, const Extent& extent) {
     const TypeRef& type = value.type;
     const std::span fields = type.fields();
     const FieldRecord* const end = fields.data() + fields.size();
@@ -147,8 +147,8 @@ const uint8_t* BerDecoder::decode_rest_of_seq(const ValueRef& value, Frame& fram
 }
 
 // Components of a SET may come in any order, so those that came are noted.
-const uint8_t* BerDecoder::decode_rest_of_set(const ValueRef& value, Frame& frame, const FieldRecord* next,
-                                              const uint8_t* at, const Extent& extent) {
+const uint8_t* Decoder::decode_rest_of_set(const ValueRef& value, Frame& frame, const FieldRecord* next,
+                                           const uint8_t* at, const Extent& extent) {
     const TypeRef& type = value.type;
     const std::span fields = type.fields();
     const FieldRecord* const end = fields.data() + fields.size();
@@ -190,7 +190,7 @@ const uint8_t* BerDecoder::decode_rest_of_set(const ValueRef& value, Frame& fram
 // ---- alternatives -----------------------------------------------------------------------------------------
 
 // An untagged CHOICE has the identifier of its alternative.
-const uint8_t* BerDecoder::decode_choice(Target target, const uint8_t* at, Extent extent) {
+const uint8_t* Decoder::decode_choice(Target target, const uint8_t* at, Extent extent) {
     const ValueSlot slot = slot_of(target);
     Frame frame(world_, &slot.type.record());
     const TypeRef& type = slot.type;
@@ -207,8 +207,8 @@ const uint8_t* BerDecoder::decode_choice(Target target, const uint8_t* at, Exten
     return isTagged ? close_wrapper(start, at, extent) : at;
 }
 
-const uint8_t* BerDecoder::decode_alternative(const ValueRef& choice, Frame& frame, const uint8_t* start,
-                                              Header header) {
+const uint8_t* Decoder::decode_alternative(const ValueRef& choice, Frame& frame, const uint8_t* start,
+                                           Header header) {
     const TypeRef& type = choice.type;
     const ComponentSearch search = find_any_component(world_, type, header.extent.tag());
     if (search.found == Found::Nothing) return pass_unexpected(type, frame, type->count, start, header);
@@ -228,8 +228,8 @@ const uint8_t* BerDecoder::decode_alternative(const ValueRef& choice, Frame& fra
 }
 
 // The selector stays 0, unless the type can keep the value for relaying.
-const uint8_t* BerDecoder::pass_unknown_alternative(const ValueRef& choice, const uint8_t* start,
-                                                    Header header) {
+const uint8_t* Decoder::pass_unknown_alternative(const ValueRef& choice, const uint8_t* start,
+                                                 Header header) {
     const TypeRef& type = choice.type;
     const auto alternatives = type.fields();
     const uint16_t tag = header.extent.tag();
@@ -274,7 +274,7 @@ uint64_t count_elements(const uint8_t* at, const Extent& extent) {
 
 }  // namespace
 
-const uint8_t* BerDecoder::decode_elements(Target target, const uint8_t* at, Extent extent) {
+const uint8_t* Decoder::decode_elements(Target target, const uint8_t* at, Extent extent) {
     const ValueSlot slot = slot_of(target);
     Frame frame(world_, &slot.type.record());
     require_constructed(extent);
@@ -309,4 +309,4 @@ const uint8_t* BerDecoder::decode_elements(Target target, const uint8_t* at, Ext
     return close_level(at, extent);
 }
 
-}  // namespace qorvun
+}  // namespace qorvun::ber

@@ -4,19 +4,19 @@
 #include "values/time/time_checks.h"
 #include "values/time/useful_time.h"
 
-namespace qorvun {
+namespace qorvun::ber {
 
 // ---- INTEGER ----------------------------------------------------------------------------------------------
 
 // Up to eight octets as a number whose highest octet is the first one.
-uint64_t BerDecoder::left_aligned_at_end(Octets contents) {
+uint64_t Decoder::left_aligned_at_end(Octets contents) {
     uint64_t number = 0;
     for (size_t i = 0; i < contents.size(); ++i) number |= uint64_t{contents[i]} << (56 - 8 * i);
     return number;
 }
 
 // X.690 8.3.2: the first nine bits are neither all ones nor all zero. Returns the octets that matter.
-BerDecoder::Octets BerDecoder::shortest_integer(Octets contents, bool isUnsigned) {
+Decoder::Octets Decoder::shortest_integer(Octets contents, bool isUnsigned) {
     const auto is_needless = [isUnsigned](Octets octets) {
         const unsigned first = octets[0] << 1 | octets[1] >> 7;
         return first == 0 || (first == 0x1FF && !isUnsigned);
@@ -29,7 +29,7 @@ BerDecoder::Octets BerDecoder::shortest_integer(Octets contents, bool isUnsigned
     return contents;
 }
 
-void BerDecoder::decode_signed(Target target, Octets contents) {
+void Decoder::decode_signed(Target target, Octets contents) {
     const ValueSlot slot = slot_of(target);
     if (contents.empty()) return report(world_, Row::ValueMisencoded);
     contents = shortest_integer(contents, false);
@@ -38,7 +38,7 @@ void BerDecoder::decode_signed(Target target, Octets contents) {
     zeq_set_int(world_, new_value(world_, slot).place, slot.type->fieldWidth, number, Row::IntegerTooLong);
 }
 
-void BerDecoder::decode_unsigned(Target target, Octets contents) {
+void Decoder::decode_unsigned(Target target, Octets contents) {
     const ValueSlot slot = slot_of(target);
     if (contents.empty()) return report(world_, Row::ValueMisencoded);
     if (contents[0] & 0x80 && !world_.mode.relaxed) fail(world_, Row::NegativeUnsignedInteger);
@@ -52,14 +52,14 @@ void BerDecoder::decode_unsigned(Target target, Octets contents) {
 
 // ---- BOOLEAN and NULL -------------------------------------------------------------------------------------
 
-void BerDecoder::decode_boolean(Target target, Octets contents) {
+void Decoder::decode_boolean(Target target, Octets contents) {
     const ValueSlot slot = slot_of(target);
     if (contents.size() != 1) return report(world_, Row::ValueMisencoded);
     *new_value(world_, slot).place = contents[0] != 0;
 }
 
 // Its place may have no size, so nothing is written there.
-void BerDecoder::decode_null(Target target, Octets contents) {
+void Decoder::decode_null(Target target, Octets contents) {
     const ValueSlot slot = slot_of(target);
     if (!contents.empty()) report(world_, Row::ValueMisencoded);
     new_value(world_, slot);
@@ -67,7 +67,7 @@ void BerDecoder::decode_null(Target target, Octets contents) {
 
 // ---- OBJECT IDENTIFIER ------------------------------------------------------------------------------------
 
-void BerDecoder::decode_arcs(Target target, Octets contents) {
+void Decoder::decode_arcs(Target target, Octets contents) {
     const ValueSlot slot = slot_of(target);
     const uint64_t count = count_arcs(contents);
     if (count == 0) return report(world_, Row::ValueMisencoded);
@@ -77,7 +77,7 @@ void BerDecoder::decode_arcs(Target target, Octets contents) {
 
 // ---- UTCTime and GeneralizedTime --------------------------------------------------------------------------
 
-void BerDecoder::decode_time(Target target, Octets contents) {
+void Decoder::decode_time(Target target, Octets contents) {
     const ValueSlot slot = slot_of(target);
     const uint64_t compatibility = world_.record->compatibilityFlags;
     const TimeType type = time_type_of(slot.type);
@@ -95,4 +95,4 @@ void BerDecoder::decode_time(Target target, Octets contents) {
     store(new_value(world_, slot).place, time);
 }
 
-}  // namespace qorvun
+}  // namespace qorvun::ber

@@ -7,12 +7,12 @@
 #include "codec/string_sink.h"
 #include "core/call.h"
 
-namespace qorvun {
+namespace qorvun::ber {
 
 // ---- passing over values ----------------------------------------------------------------------------------
 
 // Inside an indefinite length, levels are only counted.
-const uint8_t* BerDecoder::skip_type(const uint8_t* at, const Extent& extent) {
+const uint8_t* Decoder::skip_type(const uint8_t* at, const Extent& extent) {
     if (!extent.is(Form::Indefinite)) return extent.end;
     for (size_t open = 1; open > 0;) {
         if (at_end_of_contents(at, extent.end)) {
@@ -28,7 +28,7 @@ const uint8_t* BerDecoder::skip_type(const uint8_t* at, const Extent& extent) {
     return at;
 }
 
-const uint8_t* BerDecoder::skip_unknown(const uint8_t* start, Header header, bool isKept) {
+const uint8_t* Decoder::skip_unknown(const uint8_t* start, Header header, bool isKept) {
     if (world_.mode.tracing && !isKept && header.extent.tag()) trace_skipped(start);
     const uint8_t* const behind = skip_type(header.contents, header.extent);
     if (world_.mode.tracing && isKept) trace_kept({start, behind});
@@ -39,14 +39,14 @@ const uint8_t* BerDecoder::skip_unknown(const uint8_t* start, Header header, boo
 
 // Identifiers in front of the encoding that an ANY or open type holds. One that stands in place of the
 // encoding's own is no such wrapper.
-size_t BerDecoder::wrappers_of(const TypeRef& type) const {
+size_t Decoder::wrappers_of(const TypeRef& type) const {
     const size_t own = own_tags(world_, type).size();
     return is_fixed_open_type(type.kind()) && replaces_tag(type.record()) ? own - 1 : own;
 }
 
 // What an ANY or open type holds begins behind the type's own tags, where it must be the only value; or with
 // the identifier that was read, when the type has none.
-BerDecoder::Held BerDecoder::find_held(const TypeRef& type, const uint8_t* at, const Extent& extent) {
+Decoder::Held Decoder::find_held(const TypeRef& type, const uint8_t* at, const Extent& extent) {
     const auto tags = type.tags();
     const size_t own = wrappers_of(type);
     if (own == 0) return {position_, {at, extent}, false};
@@ -57,7 +57,7 @@ BerDecoder::Held BerDecoder::find_held(const TypeRef& type, const uint8_t* at, c
     return {at, held, true};
 }
 
-BerDecoder::Joined BerDecoder::whole_encoding(const TypeRef& type, const uint8_t* at, const Extent& extent) {
+Decoder::Joined Decoder::whole_encoding(const TypeRef& type, const uint8_t* at, const Extent& extent) {
     const Held held = find_held(type, at, extent);
     const Header& header = held.header;
     const uint8_t* const end = header.contents ? skip_type(header.contents, header.extent) : at;
@@ -66,7 +66,7 @@ BerDecoder::Joined BerDecoder::whole_encoding(const TypeRef& type, const uint8_t
     return {encoding, held.isWrapped ? close_open_type(end, extent) : end};
 }
 
-const uint8_t* BerDecoder::close_open_type(const uint8_t* at, const Extent& extent) {
+const uint8_t* Decoder::close_open_type(const uint8_t* at, const Extent& extent) {
     const uint8_t* const end = at;
     for (Header more; (more = read_next(at, extent)).contents; at = skip_unknown(at, more))
         if (at == end) report(world_, Row::NotASingleType);
@@ -75,7 +75,7 @@ const uint8_t* BerDecoder::close_open_type(const uint8_t* at, const Extent& exte
 
 // ---- ANY --------------------------------------------------------------------------------------------------
 
-const uint8_t* BerDecoder::decode_any(Target target, const uint8_t* at, Extent extent) {
+const uint8_t* Decoder::decode_any(Target target, const uint8_t* at, Extent extent) {
     const ValueSlot slot = slot_of(target);
     const Frame frame(world_, &slot.type.record());
     const Joined encoding = whole_encoding(slot.type, at, extent);
@@ -90,7 +90,7 @@ const uint8_t* BerDecoder::decode_any(Target target, const uint8_t* at, Extent e
 
 // ---- open types -------------------------------------------------------------------------------------------
 
-const uint8_t* BerDecoder::decode_open_type(Target target, const uint8_t* at, Extent extent) {
+const uint8_t* Decoder::decode_open_type(Target target, const uint8_t* at, Extent extent) {
     const ValueSlot slot = slot_of(target);
     Frame frame(world_, &slot.type.record());
     const ValueRef value = new_value(world_, slot);
@@ -101,8 +101,8 @@ const uint8_t* BerDecoder::decode_open_type(Target target, const uint8_t* at, Ex
 }
 
 // The contents as the value that they are.
-const uint8_t* BerDecoder::decode_opened(const ValueRef& openType, int pdunum, Frame& frame,
-                                         const uint8_t* at, const Extent& extent) {
+const uint8_t* Decoder::decode_opened(const ValueRef& openType, int pdunum, Frame& frame, const uint8_t* at,
+                                      const Extent& extent) {
     const TypeRef& type = openType.type;
     const TypeRef contained = require_pdu(world_, pdunum, Row::OpenTypePduOutOfRange, true);
     trace(type, at, extent);
@@ -121,7 +121,7 @@ const uint8_t* BerDecoder::decode_opened(const ValueRef& openType, int pdunum, F
     return at;
 }
 
-const uint8_t* BerDecoder::keep_closed(const ValueRef& openType, const uint8_t* at, const Extent& extent) {
+const uint8_t* Decoder::keep_closed(const ValueRef& openType, const uint8_t* at, const Extent& extent) {
     const TypeRef& type = openType.type;
     const Joined encoding = whole_encoding(type, at, extent);
     Octets octets = encoding.contents;
@@ -147,7 +147,7 @@ const uint8_t* BerDecoder::keep_closed(const ValueRef& openType, const uint8_t* 
 
 // One tag of a fixed open type may stand in place of the outermost one of its contents. The stored encoding
 // has that again, and keeps the form that was read.
-BerDecoder::Octets BerDecoder::with_contained_tag(const TypeRef& type, Octets encoding) {
+Decoder::Octets Decoder::with_contained_tag(const TypeRef& type, Octets encoding) {
     constexpr size_t kLongestIdentifier = 3;
     const TypeRef contained = find_pdu(world_, type->first, true);
     size_t identifier = 1;
@@ -164,4 +164,4 @@ BerDecoder::Octets BerDecoder::with_contained_tag(const TypeRef& type, Octets en
     return {copy, size + rest.size()};
 }
 
-}  // namespace qorvun
+}  // namespace qorvun::ber

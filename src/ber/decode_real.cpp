@@ -6,9 +6,9 @@
 #include "values/real/binary_real.h"
 #include "values/real/decimal_real.h"
 
-namespace qorvun {
+namespace qorvun::ber {
 
-void BerDecoder::decode_real(Target target, Octets contents) {
+void Decoder::decode_real(Target target, Octets contents) {
     const ValueSlot slot = slot_of(target);
     if (!process_wide(zeqBerDecRealFp)) fail(world_, Row::RealNotLinked);
     if (contents.empty()) return store_real(world_, slot, 0);
@@ -42,4 +42,4 @@ void BerDecoder::decode_real(Target target, Octets contents) {
         store_real_text(world_, slot, as_text(rest));
 }
 
-}  // namespace qorvun
+}  // namespace qorvun::ber

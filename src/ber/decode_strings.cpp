@@ -17,7 +17,7 @@
 #include "values/huge_integer.h"
 #include "values/time/time_checks.h"
 
-namespace qorvun {
+namespace qorvun::ber {
 
 namespace {
 
@@ -45,7 +45,7 @@ uint64_t count_convertible(World& world, std::span<const uint8_t> text) {
 
 // ---- segments ---------------------------------------------------------------------------------------------
 
-Header BerDecoder::read_segment(const TypeRef& type, const uint8_t* at, const uint8_t* limit, size_t depth) {
+Header Decoder::read_segment(const TypeRef& type, const uint8_t* at, const uint8_t* limit, size_t depth) {
     const uint16_t tag = type.family() == Family::BitString ? kBitStringTag : kOctetStringTag;
     const Header segment = read_header(at, limit);
     if (segment.extent.tag() != tag) report(world_, Row::TagMismatch, TagPair{segment.extent.tag(), tag});
@@ -58,8 +58,7 @@ Header BerDecoder::read_segment(const TypeRef& type, const uint8_t* at, const ui
 
 // The contents octets that the primitive encoding would have. `depth` counts the levels opened before. Those
 // around the current one wait in work memory, so that no nesting is too deep for the stack.
-BerDecoder::Joined BerDecoder::join_segments(const TypeRef& type, const uint8_t* at, Extent extent,
-                                             size_t depth) {
+Decoder::Joined Decoder::join_segments(const TypeRef& type, const uint8_t* at, Extent extent, size_t depth) {
     const bool isBits = type.family() == Family::BitString;
     const bool mayHoldNothing = world_.mode.relaxed || extent.is(Form::Indefinite) || at == extent.end;
     WorkVec<uint8_t> joined(world_, 64);
@@ -93,7 +92,7 @@ BerDecoder::Joined BerDecoder::join_segments(const TypeRef& type, const uint8_t*
     return {{joined.data(), joined.size()}, at};
 }
 
-BerDecoder::Joined BerDecoder::join_string(const TypeRef& type, const uint8_t* at, const Extent& extent) {
+Decoder::Joined Decoder::join_string(const TypeRef& type, const uint8_t* at, const Extent& extent) {
     if (type.family() == Family::EncodedOid) fail(world_, Row::OidNotPrimitive);
     if (!can_be_segmented(type)) fail(world_, Row::PrimitiveExpected);
     if (stays_in_input(type)) fail(world_, Row::ObjectHandleFragmented);
@@ -102,17 +101,17 @@ BerDecoder::Joined BerDecoder::join_string(const TypeRef& type, const uint8_t* a
 
 // ---- octets and characters --------------------------------------------------------------------------------
 
-bool BerDecoder::stays_in_input(const TypeRef& type) {
+bool Decoder::stays_in_input(const TypeRef& type) {
     return qorvun::stays_in_input(world_, type, pdu_);
 }
 
-bool BerDecoder::store_reference(const ValueSlot& slot, uint64_t units, Octets octets) {
+bool Decoder::store_reference(const ValueSlot& slot, uint64_t units, Octets octets) {
     if (!stays_in_input(slot.type)) return false;
     qorvun::store_reference(world_, slot, units, octets.data());
     return true;
 }
 
-void BerDecoder::decode_octets(Target target, Octets contents) {
+void Decoder::decode_octets(Target target, Octets contents) {
     const ValueSlot slot = slot_of(target);
     const uint64_t limit = limit_of(slot);
     const bool isTooShort = slot.type.kind() == Kind::OctetsFixed && contents.size() < limit;
@@ -124,7 +123,7 @@ void BerDecoder::decode_octets(Target target, Octets contents) {
     store_octets(slot, contents);
 }
 
-void BerDecoder::decode_characters(Target target, Octets contents) {
+void Decoder::decode_characters(Target target, Octets contents) {
     const ValueSlot slot = slot_of(target);
     const uint64_t tag = slot.type->universalTag;
     const bool isTerminated = slot.type.traits().storage == Storage::Terminated;
@@ -144,7 +143,7 @@ void BerDecoder::decode_characters(Target target, Octets contents) {
 }
 
 // The first character of a text that is held in wide ones; length 0: there is none.
-Utf8Character BerDecoder::wide_character(const TypeRef& type, Octets text) {
+Utf8Character Decoder::wide_character(const TypeRef& type, Octets text) {
     if (type->universalTag == kUtf8String) return getUTF8CharAsUINT32(text);
     const unsigned width = type.traits().unit;
     if (text.size() < width) return {0, 0};
@@ -154,7 +153,7 @@ Utf8Character BerDecoder::wide_character(const TypeRef& type, Octets text) {
 }
 
 // BMPString and UniversalString, and UTF8String held in such characters.
-void BerDecoder::decode_wide_characters(Target target, Octets contents) {
+void Decoder::decode_wide_characters(Target target, Octets contents) {
     const ValueSlot slot = slot_of(target);
     const unsigned width = slot.type.traits().unit;
     const bool isUtf8 = slot.type->universalTag == kUtf8String;
@@ -176,7 +175,7 @@ void BerDecoder::decode_wide_characters(Target target, Octets contents) {
     }
 }
 
-void BerDecoder::decode_huge(Target target, Octets contents) {
+void Decoder::decode_huge(Target target, Octets contents) {
     const ValueSlot slot = slot_of(target);
     if (contents.empty()) return report(world_, Row::ValueMisencoded);
     const bool isUnsigned = is_unsigned_huge(slot.type.record());
@@ -186,7 +185,7 @@ void BerDecoder::decode_huge(Target target, Octets contents) {
     store_octets(slot, contents);
 }
 
-void BerDecoder::decode_encoded_oid(Target target, Octets contents) {
+void Decoder::decode_encoded_oid(Target target, Octets contents) {
     const ValueSlot slot = slot_of(target);
     constexpr size_t kLongestInPlace = 225;
     if (contents.empty() && !world_.mode.relaxed) return report(world_, Row::ValueMisencoded);
@@ -197,7 +196,7 @@ void BerDecoder::decode_encoded_oid(Target target, Octets contents) {
 }
 
 // TIME and its kin, held as ISO 8601 text.
-void BerDecoder::decode_iso_time(Target target, Octets contents) {
+void Decoder::decode_iso_time(Target target, Octets contents) {
     const ValueSlot slot = slot_of(target);
     const uint64_t tag = slot.type->universalTag;
     const std::string_view pattern = iso_pattern(tag);
@@ -223,7 +222,7 @@ void BerDecoder::decode_iso_time(Target target, Octets contents) {
 // ---- bits -------------------------------------------------------------------------------------------------
 
 // The first octet tells how many bits of the last one are unused (X.690 8.6.2).
-StringView BerDecoder::bits_of(Octets contents) {
+StringView Decoder::bits_of(Octets contents) {
     if (contents.empty()) {
         if (world_.mode.callFlags & OLD_STRICT_ENCODING_DECODING_RULES) report(world_, Row::ValueMisencoded);
         return {contents.data(), 0, 0};
@@ -237,11 +236,11 @@ StringView BerDecoder::bits_of(Octets contents) {
     return {contents.data() + 1, bits - unused, 0};
 }
 
-void BerDecoder::decode_bits(Target target, Octets contents) {
+void Decoder::decode_bits(Target target, Octets contents) {
     store_bits(slot_of(target), bits_of(contents));
 }
 
-void BerDecoder::store_bits(const ValueSlot& slot, StringView bits) {
+void Decoder::store_bits(const ValueSlot& slot, StringView bits) {
     const bool isNamed = has_named_bits(slot.type.record());
     const uint64_t limit = limit_of(slot, isNamed);
     if (bits.count > limit) [[unlikely]] {
@@ -262,7 +261,7 @@ void BerDecoder::store_bits(const ValueSlot& slot, StringView bits) {
 // ---- strings held in segments -----------------------------------------------------------------------------
 
 // Each node holds a segment as it came; one that exceeds the largest block is spread over several.
-void BerDecoder::store_in_nodes(const ValueSlot& slot, std::span<const StringView> segments) {
+void Decoder::store_in_nodes(const ValueSlot& slot, std::span<const StringView> segments) {
     const uint64_t block = world_.record->blockSize, overhead = slot.type->dataOffset + 1u;
     const uint64_t largest = !block ? UINT64_MAX / 8 : block > overhead ? block - overhead : 1;
     StringSink sink(world_, slot);
@@ -278,8 +277,8 @@ void BerDecoder::store_in_nodes(const ValueSlot& slot, std::span<const StringVie
 }
 
 // One for each that stands directly in the value, and at least one.
-const uint8_t* BerDecoder::read_segments(const TypeRef& type, const uint8_t* at, Extent extent,
-                                         WorkVec<StringView>& segments) {
+const uint8_t* Decoder::read_segments(const TypeRef& type, const uint8_t* at, Extent extent,
+                                      WorkVec<StringView>& segments) {
     const bool isBits = type.family() == Family::BitString;
     const bool isTerminated = traits_of(type.traits().segment).storage == Storage::Terminated;
     const auto add = [&](Octets contents) {
@@ -304,7 +303,7 @@ const uint8_t* BerDecoder::read_segments(const TypeRef& type, const uint8_t* at,
     return close_level(at, extent);
 }
 
-const uint8_t* BerDecoder::decode_segmented(Target target, const uint8_t* at, Extent extent) {
+const uint8_t* Decoder::decode_segmented(Target target, const uint8_t* at, Extent extent) {
     const ValueSlot slot = slot_of(target);
     Frame frame(world_, &slot.type.record());
     const TypeRef& type = slot.type;
@@ -335,7 +334,7 @@ const uint8_t* BerDecoder::decode_segmented(Target target, const uint8_t* at, Ex
 
 // ---- strings that hold the encoding of another value ------------------------------------------------------
 
-const uint8_t* BerDecoder::decode_contained(Target target, const uint8_t* at, Extent extent) {
+const uint8_t* Decoder::decode_contained(Target target, const uint8_t* at, Extent extent) {
     const ValueSlot slot = slot_of(target);
     Frame frame(world_, &slot.type.record());
     const ValueRef value = new_value(world_, slot);
@@ -364,4 +363,4 @@ const uint8_t* BerDecoder::decode_contained(Target target, const uint8_t* at, Ex
     return string.behind;
 }
 
-}  // namespace qorvun
+}  // namespace qorvun::ber

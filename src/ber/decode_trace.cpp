@@ -3,13 +3,13 @@
 // Decoding keeps nothing for them: names and numbers stand in the path that messages have, identifiers and
 // lengths in the input, and the text of a simple value follows from its contents octets.
 #include "ber/decoder.h"
-#include "ber/trace_line.h"
+#include "ber/trace.h"
 #include "codec/contents_octets.h"
 #include "codec/trace_path.h"
 #include "core/memory/work_text.h"
 #include "model/names.h"
 
-namespace qorvun {
+namespace qorvun::ber {
 
 namespace {
 
@@ -36,24 +36,24 @@ TraceLevel read_level(const uint8_t*& at) {
 }  // namespace
 
 // A value's lines stand as deep as the values around it have identifiers.
-unsigned BerDecoder::levels_of(const ContextFrame& frame) const {
+unsigned Decoder::levels_of(const ContextFrame& frame) const {
     return frame.type ? std::max<unsigned>(1, wrappers_of({schema_, frame.type})) : 1;
 }
 
-unsigned BerDecoder::depth_of(const ContextFrame& frame) const {
+unsigned Decoder::depth_of(const ContextFrame& frame) const {
     unsigned depth = 0;
     for (const ContextFrame* f = frame.parent; f->kind != FrameKind::Root; f = f->parent)
         depth += levels_of(*f);
     return depth;
 }
 
-unsigned BerDecoder::trace_level() const {
+unsigned Decoder::trace_level() const {
     if (!world_.mode.tracing) return 0;
     const ContextFrame frame = traced_value(world_);
     return depth_of(frame) + levels_of(frame);
 }
 
-void BerDecoder::output_value(const uint8_t* contents, const char* text, const uint8_t* held) {
+void Decoder::output_value(const uint8_t* contents, const char* text, const uint8_t* held) {
     WorkVec<TraceLevel> levels(world_);
     for (const uint8_t* at = position_; at < contents;) levels.push_back(read_level(at));
     if (held) levels.push_back(read_level(held));
@@ -70,20 +70,19 @@ void BerDecoder::output_value(const uint8_t* contents, const char* text, const u
                          .text = text});
 }
 
-void BerDecoder::trace_value(const TypeRef& type, const uint8_t* at, const Extent& extent, uint64_t limit) {
+void Decoder::trace_value(const TypeRef& type, const uint8_t* at, const Extent& extent, uint64_t limit) {
     const bool isUntagged = wrappers_of(type) == 0;
     const char* const text =
         extent.is(Form::Primitive) && !isUntagged ? text_in_place(type, {at, extent.end}, limit) : nullptr;
     output_value(isUntagged ? position_ : at, text);
 }
 
-void BerDecoder::trace_encoding(const TypeRef& type, const uint8_t* at, Octets encoding, bool isWrapped) {
+void Decoder::trace_encoding(const TypeRef& type, const uint8_t* at, Octets encoding, bool isWrapped) {
     const char* const text = stays_in_input(type) ? "<OBJECT HANDLE>" : trace_octets(world_, encoding);
     output_value(at, text, isWrapped && !encoding.empty() ? encoding.data() : nullptr);
 }
 
-void BerDecoder::trace_segment(const TypeRef& type, const uint8_t* start, const Header& segment,
-                               size_t depth) {
+void Decoder::trace_segment(const TypeRef& type, const uint8_t* start, const Header& segment, size_t depth) {
     const TraceLevel level = read_level(start);
     const Octets octets(segment.contents, segment.extent.end);
     output_line(world_,
@@ -93,7 +92,7 @@ void BerDecoder::trace_segment(const TypeRef& type, const uint8_t* start, const 
                  .text = segment.extent.is(Form::Primitive) ? segment_text(world_, type, octets) : nullptr});
 }
 
-void BerDecoder::trace_skipped(const uint8_t* start) {
+void Decoder::trace_skipped(const uint8_t* start) {
     static constexpr TypeRecord kSkipped = [] {
         TypeRecord type{};
         type.kind = static_cast<uint32_t>(Kind::Skipped);
@@ -107,7 +106,7 @@ void BerDecoder::trace_skipped(const uint8_t* start) {
                          .text = "<skipped>"});
 }
 
-void BerDecoder::trace_kept(Octets encoding) {
+void Decoder::trace_kept(Octets encoding) {
     const uint8_t* at = encoding.data();
     TraceLevel level = read_level(at);
     level.length = static_cast<int64_t>(encoding.size());
@@ -116,7 +115,7 @@ void BerDecoder::trace_kept(Octets encoding) {
         {.nestedLevel = trace_level(), .levels = {&level, 1}, .text = trace_octets(world_, encoding)});
 }
 
-void BerDecoder::trace_end_of_contents(size_t level) {
+void Decoder::trace_end_of_contents(size_t level) {
     const ContextFrame frame = traced_value(world_);
     if (level == kInnermost) level = levels_of(frame) - 1;
     output_line(world_, {.kind = TraceRecord::Kind::EndOfContents,
@@ -125,7 +124,7 @@ void BerDecoder::trace_end_of_contents(size_t level) {
 }
 
 // An extensible string keeps what it has place for.
-const char* BerDecoder::text_in_place(const TypeRef& type, Octets contents, uint64_t limit) {
+const char* Decoder::text_in_place(const TypeRef& type, Octets contents, uint64_t limit) {
     const bool isBits = type.family() == Family::BitString;
     const bool isString =
         isBits || type.family() == Family::OctetString || type.family() == Family::CharString;
@@ -144,7 +143,7 @@ const char* BerDecoder::text_in_place(const TypeRef& type, Octets contents, uint
 }
 
 // The characters as the value will hold them.
-const char* BerDecoder::wide_text_of(const TypeRef& type, Octets contents) {
+const char* Decoder::wide_text_of(const TypeRef& type, Octets contents) {
     const unsigned width = type.traits().unit;
     WorkVec<uint8_t> characters(world_);
     for (Octets rest = contents; !rest.empty();) {
@@ -157,7 +156,7 @@ const char* BerDecoder::wide_text_of(const TypeRef& type, Octets contents) {
     return trace_wide_characters(world_, characters.data(), characters.size() / width, width);
 }
 
-const char* BerDecoder::text_of(const TypeRef& type, Octets contents) {
+const char* Decoder::text_of(const TypeRef& type, Octets contents) {
     if (stays_in_input(type)) return "<OBJECT HANDLE>";
     switch (type.family()) {
         case Family::Integer:
@@ -196,4 +195,4 @@ const char* BerDecoder::text_of(const TypeRef& type, Octets contents) {
     return trace_octets(world_, contents);
 }
 
-}  // namespace qorvun
+}  // namespace qorvun::ber

@@ -2,63 +2,63 @@
 #include "ber/decoder.h"
 #include "model/names.h"
 
-namespace qorvun {
+namespace qorvun::ber {
 
-BerDecoder::Joined BerDecoder::traced_contents(Target target, const uint8_t* at, Extent extent) {
+Decoder::Joined Decoder::traced_contents(Target target, const uint8_t* at, Extent extent) {
     const TypeRef type = type_of(target);
     if (world_.mode.tracing) trace_value(type, at, extent, limit_of(slot_of(target)));
     return extent.is(Form::Primitive) ? Joined{{at, extent.end}, extent.end} : join_string(type, at, extent);
 }
 
 // Every case is a jump: this function needs no registers of its own.
-const uint8_t* BerDecoder::decode_contents(Target target, const uint8_t* at, Extent extent) {
+const uint8_t* Decoder::decode_contents(Target target, const uint8_t* at, Extent extent) {
     switch (type_of(target).kind()) {
         case Kind::Integer:
         case Kind::Enumerated:
-            return decode_simple<&BerDecoder::decode_signed>(target, at, extent);
+            return decode_simple<&Decoder::decode_signed>(target, at, extent);
         case Kind::UnsignedInteger:
         case Kind::UnsignedEnumerated:
-            return decode_simple<&BerDecoder::decode_unsigned>(target, at, extent);
+            return decode_simple<&Decoder::decode_unsigned>(target, at, extent);
         case Kind::Boolean:
-            return decode_simple<&BerDecoder::decode_boolean>(target, at, extent);
+            return decode_simple<&Decoder::decode_boolean>(target, at, extent);
         case Kind::Null:
-            return decode_simple<&BerDecoder::decode_null>(target, at, extent);
+            return decode_simple<&Decoder::decode_null>(target, at, extent);
         case Kind::Real:
         case Kind::RealText:
         case Kind::RealMixed:
-            return decode_simple<&BerDecoder::decode_real>(target, at, extent);
+            return decode_simple<&Decoder::decode_real>(target, at, extent);
         case Kind::HugeInteger:
-            return decode_simple<&BerDecoder::decode_huge>(target, at, extent);
+            return decode_simple<&Decoder::decode_huge>(target, at, extent);
         case Kind::ArcsInline:
         case Kind::ArcsLinked:
         case Kind::ArcsPointer:
-            return decode_simple<&BerDecoder::decode_arcs>(target, at, extent);
+            return decode_simple<&Decoder::decode_arcs>(target, at, extent);
         case Kind::OidEncoded:
         case Kind::RelativeOidEncoded:
-            return decode_simple<&BerDecoder::decode_encoded_oid>(target, at, extent);
+            return decode_simple<&Decoder::decode_encoded_oid>(target, at, extent);
         case Kind::UtcTime:
         case Kind::GeneralizedTime:
-            return decode_simple<&BerDecoder::decode_time>(target, at, extent);
+            return decode_simple<&Decoder::decode_time>(target, at, extent);
         case Kind::Time:
-            return decode_simple<&BerDecoder::decode_iso_time>(target, at, extent);
+            return decode_simple<&Decoder::decode_iso_time>(target, at, extent);
 
         case Kind::BitsInInteger:
         case Kind::BitsFixed:
         case Kind::BitsPointer:
         case Kind::BitsInline:
-            return decode_simple<&BerDecoder::decode_bits>(target, at, extent);
+            return decode_simple<&Decoder::decode_bits>(target, at, extent);
         case Kind::OctetsPointer:
         case Kind::OctetsInline:
         case Kind::OctetsFixed:
-            return decode_simple<&BerDecoder::decode_octets>(target, at, extent);
+            return decode_simple<&Decoder::decode_octets>(target, at, extent);
         case Kind::CharsPadded:
         case Kind::CharsInline:
         case Kind::CharsTerminated:
         case Kind::CharsPointer:
-            return decode_simple<&BerDecoder::decode_characters>(target, at, extent);
+            return decode_simple<&Decoder::decode_characters>(target, at, extent);
         case Kind::BmpString:
         case Kind::UniversalString:
-            return decode_simple<&BerDecoder::decode_wide_characters>(target, at, extent);
+            return decode_simple<&Decoder::decode_wide_characters>(target, at, extent);
 
         case Kind::EmbeddedPdv:
         case Kind::CharacterString:
@@ -82,7 +82,7 @@ const uint8_t* BerDecoder::decode_contents(Target target, const uint8_t* at, Ext
     }
 }
 
-const uint8_t* BerDecoder::decode_list(Target target, const uint8_t* at, Extent extent) {
+const uint8_t* Decoder::decode_list(Target target, const uint8_t* at, Extent extent) {
     switch (type_of(target).family()) {
         case Family::SetOf:
         case Family::SequenceOf:
@@ -98,7 +98,7 @@ const uint8_t* BerDecoder::decode_list(Target target, const uint8_t* at, Extent 
 
 // EXPLICIT tags: each but the innermost holds exactly one value, which begins with the next one. `tag` is the
 // first that hasn't been read.
-const uint8_t* BerDecoder::decode_tagged(Target target, size_t tag, const uint8_t* at, Extent extent) {
+const uint8_t* Decoder::decode_tagged(Target target, size_t tag, const uint8_t* at, Extent extent) {
     const TypeRef type = type_of(target);
     const std::span<const uint16_t> tags = type.tags();
     if (tag >= tags.size() || (is_fixed_open_type(type.kind()) && tag >= wrappers_of(type)))
@@ -111,7 +111,7 @@ const uint8_t* BerDecoder::decode_tagged(Target target, size_t tag, const uint8_
     return close_wrapper(at, isExpected ? behind : skip_unknown(at, inner), extent, tag - 1);
 }
 
-Header BerDecoder::read_wrapped(const TypeRef& type, uint16_t tag, const uint8_t* at, const Extent& extent) {
+Header Decoder::read_wrapped(const TypeRef& type, uint16_t tag, const uint8_t* at, const Extent& extent) {
     const Frame frame(world_, &type.record());
     require_constructed(extent);
     const Header inner = read_header(at, extent.end);
@@ -119,8 +119,8 @@ Header BerDecoder::read_wrapped(const TypeRef& type, uint16_t tag, const uint8_t
     return inner;
 }
 
-const uint8_t* BerDecoder::close_wrapper(const uint8_t* contents, const uint8_t* at, const Extent& extent,
-                                         size_t level) {
+const uint8_t* Decoder::close_wrapper(const uint8_t* contents, const uint8_t* at, const Extent& extent,
+                                      size_t level) {
     if (!extent.is(Form::Indefinite)) {
         // However the input may go on, no second value belongs here.
         if (at != extent.end || contents == cutContents_) fail(world_, Row::InconsistentLengths);
@@ -133,4 +133,4 @@ const uint8_t* BerDecoder::close_wrapper(const uint8_t* contents, const uint8_t*
     return close_level(at, extent, level);
 }
 
-}  // namespace qorvun
+}  // namespace qorvun::ber

@@ -11,8 +11,9 @@
 
 #include <string_view>
 
+#include "ber/plan.h"
 #include "ber/reader.h"
-#include "ber/type_digest.h"
+#include "codec/components.h"
 #include "codec/decode_call.h"
 #include "codec/string_sink.h"
 #include "codec/text_checks.h"
@@ -21,15 +22,13 @@
 #include "model/utf8.h"
 #include "model/value.h"
 
-namespace qorvun {
+namespace qorvun::ber {
 
-class RelayedExtensions;
-
-class BerDecoder : BerReader {
+class Decoder : Reader {
 public:
-    BerDecoder(World& world, DecodeCall& call);
+    Decoder(World& world, DecodeCall& call);
     // However decoding ends, the call learns how far it came.
-    ~BerDecoder();
+    ~Decoder();
 
     // The value that the input begins with.
     void decode_PDU();
@@ -73,11 +72,11 @@ private:
     // The component or element that begins at `at`. Nothing is stored and NULL returned for one that needs a
     // second look, for whatever may be wrong, and for a value of another type.
     const uint8_t* decode_usual(unsigned type, uint8_t* place, const uint8_t* at, const uint8_t* limit);
-    bool store_usual_number(const TypeDigest& digest, uint8_t* place, Octets contents);
-    bool store_usual_string(const TypeDigest& digest, unsigned type, uint8_t* place, Octets contents);
+    bool store_usual_number(const Plan& plan, uint8_t* place, Octets contents);
+    bool store_usual_string(const Plan& plan, unsigned type, uint8_t* place, Octets contents);
     // Any other one, whose first identifier has been read. The next of its type may be usual.
     const uint8_t* decode_further(unsigned type, uint8_t* place, const uint8_t* start, Header header) {
-        digests_.known(schema_, type);
+        plans_.known(schema_, type);
         return decode_value({schema_.table->types + type, place}, start, header.contents, header.extent);
     }
     [[gnu::noinline]] const uint8_t* decode_inner(unsigned type, uint8_t* place, const uint8_t* start,
@@ -234,7 +233,7 @@ private:
     const uint8_t* position_;          // the first identifier of the value being decoded
     const TypeRecord* pdu_ = nullptr;  // the innermost one
     const bool checking_;              // constraints
-    TypeDigests digests_;
+    Plans plans_;
 };
 
-}  // namespace qorvun
+}  // namespace qorvun::ber

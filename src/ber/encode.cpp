@@ -4,6 +4,7 @@
 #include "qorvun/link.h"
 
 using namespace qorvun;
+using namespace qorvun::ber;
 
 namespace {
 
@@ -22,7 +23,7 @@ bool uses_indefinite_lengths(const World& world, uint32_t flags, const TypeRecor
 uint8_t* encode_PDU(World& world, EncodeCall& call, Output& out) {
     const bool indefinite = uses_indefinite_lengths(world, call.flags, call.value.type.record());
     if (indefinite) call.placement = Output::Forwards;
-    return BerEncoder(world, out, indefinite).encode_whole(call.value, out.start());
+    return Encoder(world, out, indefinite).encode_whole(call.value, out.start());
 }
 
 }  // namespace

@@ -3,7 +3,7 @@
 #include "codec/components.h"
 #include "values/contents_check.h"
 
-namespace qorvun {
+namespace qorvun::ber {
 
 namespace {
 
@@ -34,8 +34,7 @@ private:
 constexpr size_t kLongestHeaders = 20;
 
 // As begin_usual().
-[[gnu::always_inline]] inline uint8_t* begin_of_any_length(const TypeDigest& type, uint8_t* at,
-                                                           uint64_t length) {
+[[gnu::always_inline]] inline uint8_t* begin_of_any_length(const Plan& type, uint8_t* at, uint64_t length) {
     if (length + 2 < kLongLength) return begin_usual(type, at, length);
     const uint8_t* const contents = at;
     at = zeq_encode_length(at, length);
@@ -49,8 +48,8 @@ constexpr size_t kLongestHeaders = 20;
 }  // namespace
 
 // Nothing in here raises, so it needs no frame; what it wrote before it gave up is written over.
-[[gnu::always_inline]] inline uint8_t* BerEncoder::encode_flat(const TypeDigest& digest, unsigned type,
-                                                               uint8_t* place, uint8_t* at) {
+[[gnu::always_inline]] inline uint8_t* Encoder::encode_flat(const Plan& plan, unsigned type, uint8_t* place,
+                                                            uint8_t* at) {
     const TypeRecord& record = schema_.table->types[type];
     const FieldRecord* const fields = schema_.table->fields + record.first;
     const uint8_t* const end = at;
@@ -59,34 +58,33 @@ constexpr size_t kLongestHeaders = 20;
         if (!(at = encode_usual(field->type, place + field->offset, at))) return nullptr;
     }
     return out_.has_room_before(at, kLongestHeaders)
-               ? begin_of_any_length(digest, at, static_cast<uint64_t>(end - at))
+               ? begin_of_any_length(plan, at, static_cast<uint64_t>(end - at))
                : nullptr;
 }
 
-[[gnu::always_inline]] inline uint8_t* BerEncoder::encode_further(unsigned type, uint8_t* place,
-                                                                  uint8_t* at) {
-    const TypeDigest& digest = digests_[type];
-    if (digest.form != TypeDigest::Form::Record || digest.behindPointer) return encode_other(type, place, at);
-    uint8_t* const start = digest.isFlat ? encode_flat(digest, type, place, at) : nullptr;
+[[gnu::always_inline]] inline uint8_t* Encoder::encode_further(unsigned type, uint8_t* place, uint8_t* at) {
+    const Plan& plan = plans_[type];
+    if (plan.form != Plan::Form::Record || plan.behindPointer) return encode_other(type, place, at);
+    uint8_t* const start = plan.isFlat ? encode_flat(plan, type, place, at) : nullptr;
     return start ? start : encode_record(type, place, at);
 }
 
-[[gnu::always_inline]] inline uint8_t* BerEncoder::encode_inner(unsigned type, uint8_t* place, uint8_t* at) {
+[[gnu::always_inline]] inline uint8_t* Encoder::encode_inner(unsigned type, uint8_t* place, uint8_t* at) {
     uint8_t* const done = encode_usual(type, place, at);
     return done ? done : encode_further(type, place, at);
 }
 
-uint8_t* BerEncoder::encode_other(unsigned type, uint8_t* place, uint8_t* at) {
-    const TypeDigest& digest = digests_.known(schema_, type);
-    uint8_t* const value = digest.behindPointer ? load<uint8_t*>(place) : place;
-    if (value && digest.form == TypeDigest::Form::Record) return encode_record(type, value, at);
-    if (value && digest.form == TypeDigest::Form::Array)
-        return encode_array(type, {schema_.type(type), value, !digest.behindPointer}, at);
+uint8_t* Encoder::encode_other(unsigned type, uint8_t* place, uint8_t* at) {
+    const Plan& plan = plans_.known(schema_, type);
+    uint8_t* const value = plan.behindPointer ? load<uint8_t*>(place) : place;
+    if (value && plan.form == Plan::Form::Record) return encode_record(type, value, at);
+    if (value && plan.form == Plan::Form::Array)
+        return encode_array(type, {schema_.type(type), value, !plan.behindPointer}, at);
     return encode_type({schema_.type(type), place, true}, at);
 }
 
 // Whether nothing of a component is written.
-inline bool BerEncoder::left_out(const FieldRecord& field, const TypeRecord& parent, uint8_t* place) {
+inline bool Encoder::left_out(const FieldRecord& field, const TypeRecord& parent, uint8_t* place) {
     if (removed(field) || !is_sent(schema_, field, place, parent.fieldWidth)) return true;
     const ValueRef component{schema_.type(field.type), place + field.offset, true};
     // X.690 11.5: DEFAULT values are left out.
@@ -95,9 +93,9 @@ inline bool BerEncoder::left_out(const FieldRecord& field, const TypeRecord& par
 
 // Last to first; `done` learns where each begins.
 template <class Done>
-[[gnu::always_inline]] inline uint8_t* BerEncoder::each_component(Frame& frame, const TypeRecord& type,
-                                                                  uint8_t* place, const FieldRecord* holder,
-                                                                  uint8_t* at, Done&& done) {
+[[gnu::always_inline]] inline uint8_t* Encoder::each_component(Frame& frame, const TypeRecord& type,
+                                                               uint8_t* place, const FieldRecord* holder,
+                                                               uint8_t* at, Done&& done) {
     const FieldRecord* const fields = schema_.table->fields + type.first;
     for (const FieldRecord* next = fields + type.count; next != fields;) {
         const FieldRecord& field = *--next;
@@ -118,21 +116,21 @@ template <class Done>
 }
 
 // Identifiers and lengths in front of contents that end at the mark `end`.
-[[gnu::always_inline]] inline uint8_t* BerEncoder::begin_constructed(const TypeDigest& type, uint8_t* at,
-                                                                     uint64_t end) {
+[[gnu::always_inline]] inline uint8_t* Encoder::begin_constructed(const Plan& type, uint8_t* at,
+                                                                  uint64_t end) {
     const uint64_t length = out_.written_behind(at) - end;
     return begin_of_any_length(type, out_.room_before(at, kLongestHeaders), length);
 }
 
-uint8_t* BerEncoder::encode_record(unsigned type, uint8_t* place, uint8_t* at) {
+uint8_t* Encoder::encode_record(unsigned type, uint8_t* place, uint8_t* at) {
     const TypeRecord& record = schema_.table->types[type];
     Frame frame(world_, &record);
     const uint64_t end = out_.written_behind(at);
     at = each_component(frame, record, place, nullptr, at, [](const uint8_t*) {});
-    return begin_constructed(digests_[type], at, end);
+    return begin_constructed(plans_[type], at, end);
 }
 
-uint8_t* BerEncoder::encode_array(unsigned type, const ValueRef& list, uint8_t* at) {
+uint8_t* Encoder::encode_array(unsigned type, const ValueRef& list, uint8_t* at) {
     Frame frame(world_, &list.type.record(), FrameKind::Elements);
     const uint64_t count = list.count_field(), stride = list.type->count;
     uint8_t* const first = list.type.traits().storage == Storage::Inline ? list.data() : list.data_pointer();
@@ -143,10 +141,10 @@ uint8_t* BerEncoder::encode_array(unsigned type, const ValueRef& list, uint8_t* 
         frame.number = static_cast<int64_t>(number);
         at = encode_inner(list.type->first, first + (number - 1) * stride, at);
     }
-    return begin_constructed(digests_[type], at, end);
+    return begin_constructed(plans_[type], at, end);
 }
 
-uint8_t* BerEncoder::encode_components(Frame& frame, const ValueRef& value, uint8_t* at) {
+uint8_t* Encoder::encode_components(Frame& frame, const ValueRef& value, uint8_t* at) {
     const TypeRecord& type = value.type.record();
     if (extensible(type) && has_additions(type)) check_additions(world_, frame, value);
 
@@ -165,7 +163,7 @@ uint8_t* BerEncoder::encode_components(Frame& frame, const ValueRef& value, uint
 
 // Nothing else may come out as nothing. `done` learns where each encoding begins.
 template <class Done>
-uint8_t* BerEncoder::relay(std::span<const DataBuffer> kept, uint8_t* at, Done&& done) {
+uint8_t* Encoder::relay(std::span<const DataBuffer> kept, uint8_t* at, Done&& done) {
     if (kept.empty()) fail(world_, Row::ComponentLengthZero, world_.call.errorContext->number);
     for (size_t i = kept.size(); i-- > 0;) {
         const std::span encoding(static_cast<const uint8_t*>(kept[i].value), kept[i].length);
@@ -184,7 +182,7 @@ uint8_t* BerEncoder::relay(std::span<const DataBuffer> kept, uint8_t* at, Done&&
     return at;
 }
 
-uint8_t* BerEncoder::encode_choice(Frame& frame, const ValueRef& value, uint8_t* at) {
+uint8_t* Encoder::encode_choice(Frame& frame, const ValueRef& value, uint8_t* at) {
     const Alternative alternative = checked_alternative(world_, value, ShownAs::Signed);
     frame.enter(*alternative.field, alternative.number);
     return constructed(value.type, at, [&](uint8_t* end) {
@@ -194,7 +192,7 @@ uint8_t* BerEncoder::encode_choice(Frame& frame, const ValueRef& value, uint8_t*
     });
 }
 
-uint8_t* BerEncoder::encode_elements(Frame& frame, const ValueRef& value, uint8_t* at) {
+uint8_t* Encoder::encode_elements(Frame& frame, const ValueRef& value, uint8_t* at) {
     const Elements elements(value);
     const uint64_t count = elements.count();
     check_size(value, count);
@@ -221,4 +219,4 @@ uint8_t* BerEncoder::encode_elements(Frame& frame, const ValueRef& value, uint8_
     });
 }
 
-}  // namespace qorvun
+}  // namespace qorvun::ber

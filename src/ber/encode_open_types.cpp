@@ -5,7 +5,7 @@
 #include "core/restore.h"
 #include "core/rules.h"
 
-namespace qorvun {
+namespace qorvun::ber {
 
 StoredHeader header_of(std::span<const uint8_t> encoding) {
     StoredHeader header;
@@ -40,17 +40,17 @@ StoredHeader header_of(std::span<const uint8_t> encoding) {
     return header;
 }
 
-void BerEncoder::note_stored(std::span<const uint8_t> encoding) {
+void Encoder::note_stored(std::span<const uint8_t> encoding) {
     text_ = trace_octets(world_, encoding);
     if (const StoredHeader header = header_of(encoding); header.size) held_ = header.level;
 }
 
-uint8_t* BerEncoder::write_stored(std::span<const uint8_t> encoding, uint8_t* at) {
+uint8_t* Encoder::write_stored(std::span<const uint8_t> encoding, uint8_t* at) {
     if (world_.mode.tracing) note_stored(encoding);
     return out_.write_before(at, encoding.data(), encoding.size());
 }
 
-uint8_t* BerEncoder::encode_any(const ValueRef& value, uint8_t* at) {
+uint8_t* Encoder::encode_any(const ValueRef& value, uint8_t* at) {
     return constructed(value.type, at, [&](uint8_t* end) {
         WorkVec<StringView> pieces(world_);
         if (value.type.traits().segment == Kind::Skipped)
@@ -72,7 +72,7 @@ uint8_t* BerEncoder::encode_any(const ValueRef& value, uint8_t* at) {
     });
 }
 
-uint8_t* BerEncoder::encode_open_type(const ValueRef& value, uint8_t* at) {
+uint8_t* Encoder::encode_open_type(const ValueRef& value, uint8_t* at) {
     if (value.type.kind() != Kind::OpenType) return encode_fixed_open_type(value, at);
     const OpenTypeRef open(value);
     return constructed(value.type, at, [&](uint8_t* end) {
@@ -83,7 +83,7 @@ uint8_t* BerEncoder::encode_open_type(const ValueRef& value, uint8_t* at) {
 
 // What it holds brings its own tags. When the innermost own tag stands in place of the encoding's outermost
 // one, only length and contents are taken from there.
-uint8_t* BerEncoder::encode_fixed_open_type(const ValueRef& value, uint8_t* at) {
+uint8_t* Encoder::encode_fixed_open_type(const ValueRef& value, uint8_t* at) {
     const TypeRef& type = value.type;
     const bool replaces = replaces_tag(type.record());
     const OpenTypeRef open(value);
@@ -115,7 +115,7 @@ uint8_t* BerEncoder::encode_fixed_open_type(const ValueRef& value, uint8_t* at) 
     return begin_all_levels(type, at, rest.size(), header.level.constructed, header.level.length);
 }
 
-uint8_t* BerEncoder::encode_contained(const ValueRef& value, uint8_t* at) {
+uint8_t* Encoder::encode_contained(const ValueRef& value, uint8_t* at) {
     const ContainedRef contained(value);
     const ValueRef string = contained.string();
     StringView contents = string_of(string);
@@ -131,4 +131,4 @@ uint8_t* BerEncoder::encode_contained(const ValueRef& value, uint8_t* at) {
     return write_octets(value.type, octets, at);
 }
 
-}  // namespace qorvun
+}  // namespace qorvun::ber

@@ -4,7 +4,7 @@
 #include <algorithm>
 
 #include "ber/encoder.h"
-#include "ber/trace_line.h"
+#include "ber/trace.h"
 #include "codec/contents_octets.h"
 #include "codec/text_checks.h"
 #include "core/memory/release.h"
@@ -12,7 +12,7 @@
 #include "model/utf8.h"
 #include "values/time/time_checks.h"
 
-namespace qorvun {
+namespace qorvun::ber {
 
 namespace {
 
@@ -20,17 +20,17 @@ constexpr uint64_t kCerSegment = 1000;  // contents octets
 
 }  // namespace
 
-void BerEncoder::check_size(const ValueRef& value, uint64_t count) {
+void Encoder::check_size(const ValueRef& value, uint64_t count) {
     if (count > size_limit(value, checking_)) fail(world_, Row::SizeExceeded, count);
 }
 
 // ---- octets and characters --------------------------------------------------------------------------------
 
-uint8_t* BerEncoder::encode_byt(const ValueRef& value, uint8_t* at) {
+uint8_t* Encoder::encode_byt(const ValueRef& value, uint8_t* at) {
     return write_octets(value.type, checked_octets(value), at);
 }
 
-std::span<const uint8_t> BerEncoder::checked_octets(const ValueRef& value) {
+std::span<const uint8_t> Encoder::checked_octets(const ValueRef& value) {
     const TypeRecord& type = value.type.record();
     const Kind kind = value.type.kind();
     const StringView string = string_of(value);
@@ -53,7 +53,7 @@ std::span<const uint8_t> BerEncoder::checked_octets(const ValueRef& value) {
     return octets;
 }
 
-void BerEncoder::note_octets(const TypeRef& type, std::span<const uint8_t> octets) {
+void Encoder::note_octets(const TypeRef& type, std::span<const uint8_t> octets) {
     note([&] {
         if (type.family() == Family::CharString)
             return trace_characters(world_, as_text(octets).data(), octets.size());
@@ -64,7 +64,7 @@ void BerEncoder::note_octets(const TypeRef& type, std::span<const uint8_t> octet
 }
 
 // Characters of two and four octets: big-endian, or UTF-8 when that is the type.
-std::span<const uint8_t> BerEncoder::wide_octets(const ValueRef& value, const StringView& characters) {
+std::span<const uint8_t> Encoder::wide_octets(const ValueRef& value, const StringView& characters) {
     note([&] {
         return trace_wide_characters(world_, characters.octets(), characters.count, characters.unit);
     });
@@ -77,18 +77,18 @@ std::span<const uint8_t> BerEncoder::wide_octets(const ValueRef& value, const St
     return {octets, size};
 }
 
-uint8_t* BerEncoder::encode_terminated(const TypeDigest& type, const uint8_t* text, uint8_t* at) {
+uint8_t* Encoder::encode_terminated(const Plan& type, const uint8_t* text, uint8_t* at) {
     const uint64_t count = strnlen(reinterpret_cast<const char*>(text), type.limit);
     if (count == type.limit) return nullptr;
     return type.isUtf8 ? encode_utf8(type, text, count, at) : copy_usual(type, text, count, at);
 }
 
-uint8_t* BerEncoder::encode_utf8(const TypeDigest& type, const uint8_t* text, uint64_t count, uint8_t* at) {
+uint8_t* Encoder::encode_utf8(const Plan& type, const uint8_t* text, uint64_t count, uint8_t* at) {
     const bool wrong = checking_ && count && !zeqCheckUTF8String(text, count, 1);
     return wrong ? nullptr : copy_usual(type, text, count, at);
 }
 
-uint8_t* BerEncoder::write_octets(const TypeRef& type, std::span<const uint8_t> octets, uint8_t* at) {
+uint8_t* Encoder::write_octets(const TypeRef& type, std::span<const uint8_t> octets, uint8_t* at) {
     if (cer_ && octets.size() > kCerSegment && can_be_segmented(type))
         return in_segments(type, {octets.data(), octets.size(), 1}, kCerSegment, at);
     if (indefinite_) at = end_levels(type, at, false);
@@ -96,7 +96,7 @@ uint8_t* BerEncoder::write_octets(const TypeRef& type, std::span<const uint8_t> 
     return begin_levels(type.record(), at, octets.size(), false);
 }
 
-uint8_t* BerEncoder::write_segment(const TypeRef& type, const StringView& segment, uint8_t* at) {
+uint8_t* Encoder::write_segment(const TypeRef& type, const StringView& segment, uint8_t* at) {
     const bool isBits = segment.unit == 0;
     const std::span octets(segment.octets(), segment.octet_count());
     const uint16_t tag = isBits ? kBitStringTag : kOctetStringTag;
@@ -114,7 +114,7 @@ uint8_t* BerEncoder::write_segment(const TypeRef& type, const StringView& segmen
 }
 
 // A constructed string whose segments hold `each` octets or bits, the last one what is left.
-uint8_t* BerEncoder::in_segments(const TypeRef& type, const StringView& whole, uint64_t each, uint8_t* at) {
+uint8_t* Encoder::in_segments(const TypeRef& type, const StringView& whole, uint64_t each, uint8_t* at) {
     // A decoder cannot let such a value point to its octets.
     if (may_stay_in_input(type)) fail(world_, Row::ObjectHandleFragmented);
     text_ = nullptr;  // the segments' lines have it
@@ -129,14 +129,14 @@ uint8_t* BerEncoder::in_segments(const TypeRef& type, const StringView& whole, u
 
 // ---- bits -------------------------------------------------------------------------------------------------
 
-uint8_t* BerEncoder::encode_bitt(const ValueRef& value, uint8_t* at) {
+uint8_t* Encoder::encode_bitt(const ValueRef& value, uint8_t* at) {
     const StringView string = string_of(value);
     if (string.count && !string.octets()) fail(world_, Row::NullPointerInValue);
     check_size(value, string.count);
     return write_bits(value.type, string.octets(), string.count, at);
 }
 
-uint8_t* BerEncoder::write_bits(const TypeRef& type, const uint8_t* octets, uint64_t bits, uint8_t* at) {
+uint8_t* Encoder::write_bits(const TypeRef& type, const uint8_t* octets, uint64_t bits, uint8_t* at) {
     constexpr uint64_t kCerBits = 8 * (kCerSegment - 1);  // the unused-bits octet counts as contents
     const bool isNamed = type.family() == Family::BitString && has_named_bits(type.record());
     if (canonical_ && isNamed) bits = without_trailing_zeros(octets, bits);
@@ -148,7 +148,7 @@ uint8_t* BerEncoder::write_bits(const TypeRef& type, const uint8_t* octets, uint
 }
 
 // Contents octets of a BIT STRING (X.690 8.6.2): the number of unused bits, which are zero, then the bits.
-uint8_t* BerEncoder::encode_bit(const uint8_t* octets, uint64_t bits, uint8_t* at) {
+uint8_t* Encoder::encode_bit(const uint8_t* octets, uint64_t bits, uint8_t* at) {
     const auto unused = static_cast<uint8_t>(-bits % 8);
     const uint64_t whole = bits / 8;
     if (unused) {
@@ -163,7 +163,7 @@ uint8_t* BerEncoder::encode_bit(const uint8_t* octets, uint64_t bits, uint8_t* a
 
 // ---- strings held in segments -----------------------------------------------------------------------------
 
-uint8_t* BerEncoder::encode_segmented(const ValueRef& value, uint8_t* at) {
+uint8_t* Encoder::encode_segmented(const ValueRef& value, uint8_t* at) {
     const TypeRef& type = value.type;
     const bool isBits = type.family() == Family::BitString;
     WorkVec<StringView> segments(world_);
@@ -192,4 +192,4 @@ uint8_t* BerEncoder::encode_segmented(const ValueRef& value, uint8_t* at) {
     return write_octets(type, {joined, total}, at);
 }
 
-}  // namespace qorvun
+}  // namespace qorvun::ber

@@ -11,9 +11,9 @@
 #include "qorvun/variables.h"
 #include "values/time/time_checks.h"
 
-namespace qorvun {
+namespace qorvun::ber {
 
-uint8_t* BerEncoder::encode_type(const ValueRef& slot, uint8_t* at) {
+uint8_t* Encoder::encode_type(const ValueRef& slot, uint8_t* at) {
     Frame frame(world_, &slot.type.record());
     const ValueRef value = slot.follow();
     if (!value.place) fail(world_, Row::NullPointerInValue);
@@ -63,7 +63,7 @@ uint8_t* BerEncoder::encode_type(const ValueRef& slot, uint8_t* at) {
 
 // ---- identifiers and lengths ------------------------------------------------------------------------------
 
-uint8_t* BerEncoder::end_levels(const TypeRef& type, uint8_t* at, bool constructed, bool keepsLength) {
+uint8_t* Encoder::end_levels(const TypeRef& type, uint8_t* at, bool constructed, bool keepsLength) {
     size_t levels = own_tags(world_, type).size();
     if (levels && (keepsLength || !constructed)) --levels;
     at = out_.room_before(at, 2 * levels);
@@ -75,8 +75,8 @@ uint8_t* BerEncoder::end_levels(const TypeRef& type, uint8_t* at, bool construct
     return at;
 }
 
-uint8_t* BerEncoder::begin_all_levels(const TypeRef& type, uint8_t* at, uint64_t length, bool constructed,
-                                      std::optional<int64_t> keptLength) {
+uint8_t* Encoder::begin_all_levels(const TypeRef& type, uint8_t* at, uint64_t length, bool constructed,
+                                   std::optional<int64_t> keptLength) {
     constexpr size_t kLongestHeader = 12;
     const std::span<const uint16_t> tags = own_tags(world_, type);
     const uint64_t end = out_.written_behind(at) - length;
@@ -107,7 +107,7 @@ uint8_t* BerEncoder::begin_all_levels(const TypeRef& type, uint8_t* at, uint64_t
 
 // ---- traces -----------------------------------------------------------------------------------------------
 
-void BerEncoder::trace_value(const TypeRef& type, std::span<const TraceLevel> levels) {
+void Encoder::trace_value(const TypeRef& type, std::span<const TraceLevel> levels) {
     const ContextFrame& parent = *traced_value(world_).parent;
     const bool isPdu = parent.kind == FrameKind::Root;
     output_line(world_, {.fieldName = parent.child ? component_name(schema_, *parent.child) : nullptr,
@@ -122,13 +122,13 @@ void BerEncoder::trace_value(const TypeRef& type, std::span<const TraceLevel> le
     text_ = nullptr;
 }
 
-void BerEncoder::trace_end_of_contents(unsigned level) {
+void Encoder::trace_end_of_contents(unsigned level) {
     output_line(world_, {.kind = TraceRecord::Kind::EndOfContents, .nestedLevel = level});
 }
 
 // ---- contents ---------------------------------------------------------------------------------------------
 
-uint8_t* BerEncoder::encode_contents(const ValueRef& value, uint8_t* at) {
+uint8_t* Encoder::encode_contents(const ValueRef& value, uint8_t* at) {
     switch (value.type.kind()) {
         case Kind::Integer:
         case Kind::Enumerated:
@@ -160,13 +160,13 @@ uint8_t* BerEncoder::encode_contents(const ValueRef& value, uint8_t* at) {
     }
 }
 
-uint8_t* BerEncoder::encode_signed(const ValueRef& value, uint8_t* at) {
+uint8_t* Encoder::encode_signed(const ValueRef& value, uint8_t* at) {
     const int64_t number = zeq_get_int(value.place, value.type->fieldWidth);
     note([&] { return trace_number(world_, number); });
     return write_signed(out_.room_before(at, 8), number);
 }
 
-uint8_t* BerEncoder::encode_unsigned(const ValueRef& value, uint8_t* at) {
+uint8_t* Encoder::encode_unsigned(const ValueRef& value, uint8_t* at) {
     const uint64_t number = zeq_get_uint(value.place, value.type->fieldWidth);
     note([&] { return trace_number(world_, number); });
     at = out_.room_before(at, 9);
@@ -176,7 +176,7 @@ uint8_t* BerEncoder::encode_unsigned(const ValueRef& value, uint8_t* at) {
     return at - (significantBits + 7) / 8;
 }
 
-uint8_t* BerEncoder::encode_real(const ValueRef& value, uint8_t* at) {
+uint8_t* Encoder::encode_real(const ValueRef& value, uint8_t* at) {
     if (!process_wide(zeqBerEncRealFp)) fail(world_, Row::RealNotLinked);
     const bool rewrites = canonical_ && !is_set(world_, kStoredDecimalText);
     uint8_t room[kLongestBinaryReal];
@@ -186,7 +186,7 @@ uint8_t* BerEncoder::encode_real(const ValueRef& value, uint8_t* at) {
     return out_.write_before(at, contents.data(), contents.size());
 }
 
-uint8_t* BerEncoder::encode_arcs(const ValueRef& value, uint8_t* at) {
+uint8_t* Encoder::encode_arcs(const ValueRef& value, uint8_t* at) {
     const Arcs arcs(value);
     check_size(value, arcs.count());
     const size_t size = checked_size_of_arcs(world_, arcs);
@@ -196,7 +196,7 @@ uint8_t* BerEncoder::encode_arcs(const ValueRef& value, uint8_t* at) {
     return at;
 }
 
-uint8_t* BerEncoder::encode_useful_time(const ValueRef& value, uint8_t* at) {
+uint8_t* Encoder::encode_useful_time(const ValueRef& value, uint8_t* at) {
     const uint64_t older = value.type.kind() == Kind::UtcTime ? kNoZeroSecondsUtc : kNoZeroSecondsGeneralized;
     const bool dropSeconds = !canonical_ || (der_ && world_.record->compatibilityFlags & older);
     char room[kLongestTime];
@@ -205,7 +205,7 @@ uint8_t* BerEncoder::encode_useful_time(const ValueRef& value, uint8_t* at) {
     return out_.write_before(at, text.data(), text.size());
 }
 
-uint8_t* BerEncoder::encode_iso_time(const ValueRef& value, uint8_t* at) {
+uint8_t* Encoder::encode_iso_time(const ValueRef& value, uint8_t* at) {
     const StringView stored = string_of(value);
     std::string_view text(reinterpret_cast<const char*>(stored.octets()), stored.count);
     if (canonical_) text = canonical_iso_time(world_, text);
@@ -229,4 +229,4 @@ uint8_t* BerEncoder::encode_iso_time(const ValueRef& value, uint8_t* at) {
     return out_.write_before(at, text.data(), text.size());
 }
 
-}  // namespace qorvun
+}  // namespace qorvun::ber

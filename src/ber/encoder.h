@@ -14,14 +14,14 @@
 
 #include <optional>
 
+#include "ber/plan.h"
 #include "ber/tags.h"
-#include "ber/type_digest.h"
 #include "codec/output.h"
 #include "codec/trace.h"
 #include "core/frame.h"
 #include "model/value.h"
 
-namespace qorvun {
+namespace qorvun::ber {
 
 constexpr uint64_t kLongLength = 0x80;  // from here on a length takes more than one octet
 
@@ -35,9 +35,9 @@ struct StoredHeader {
 };
 StoredHeader header_of(std::span<const uint8_t> encoding);
 
-class BerEncoder {
+class Encoder {
 public:
-    BerEncoder(World& world, Output& out, bool indefinite);
+    Encoder(World& world, Output& out, bool indefinite);
 
     // The complete encoding of a value: identifiers, lengths, contents.
     uint8_t* encode_type(const ValueRef& slot, uint8_t* at);
@@ -55,12 +55,12 @@ private:
     // ... which come here, where records and arrays have a short way of their own.
     uint8_t* encode_further(unsigned type, uint8_t* place, uint8_t* at);
     [[gnu::noinline]] uint8_t* encode_other(unsigned type, uint8_t* place, uint8_t* at);
-    uint8_t* encode_flat(const TypeDigest& digest, unsigned type, uint8_t* place, uint8_t* at);
+    uint8_t* encode_flat(const Plan& plan, unsigned type, uint8_t* place, uint8_t* at);
     uint8_t* encode_record(unsigned type, uint8_t* place, uint8_t* at);
     uint8_t* encode_array(unsigned type, const ValueRef& list, uint8_t* at);
-    uint8_t* begin_constructed(const TypeDigest& type, uint8_t* at, uint64_t end);
-    uint8_t* encode_terminated(const TypeDigest& type, const uint8_t* text, uint8_t* at);
-    uint8_t* encode_utf8(const TypeDigest& type, const uint8_t* text, uint64_t count, uint8_t* at);
+    uint8_t* begin_constructed(const Plan& type, uint8_t* at, uint64_t end);
+    uint8_t* encode_terminated(const Plan& type, const uint8_t* text, uint8_t* at);
+    uint8_t* encode_utf8(const Plan& type, const uint8_t* text, uint64_t count, uint8_t* at);
 
     // ---- identifiers and lengths
 
@@ -159,13 +159,13 @@ private:
     const bool canonical_;
     const bool checking_;  // constraints
     const bool plain_;     // neither indefinite lengths nor traces: the short way round
-    TypeDigests digests_;
+    Plans plans_;
     unsigned level_ = 0;              // of trace lines
     const char* text_ = nullptr;      // of the value whose trace line comes next
     std::optional<TraceLevel> held_;  // and of the stored encoding that it holds
 };
 
-inline BerEncoder::BerEncoder(World& world, Output& out, bool indefinite)
+inline Encoder::Encoder(World& world, Output& out, bool indefinite)
     : world_(world),
       out_(out),
       schema_(world.schema),
@@ -175,16 +175,16 @@ inline BerEncoder::BerEncoder(World& world, Output& out, bool indefinite)
       canonical_(der_ || cer_),
       checking_(!(world.mode.callFlags & NOCONSTRAIN)),
       plain_(!indefinite && !world.mode.tracing),
-      digests_(world, world.mode.tracing ? DigestManner::Nothing
-                      : indefinite       ? DigestManner::Primitives
-                      : der_             ? DigestManner::Sorting
-                                         : DigestManner::AsStored) {}
+      plans_(world, world.mode.tracing ? Manner::Nothing
+                    : indefinite       ? Manner::Primitives
+                    : der_             ? Manner::Sorting
+                                       : Manner::AsStored) {}
 
-inline uint8_t* BerEncoder::encode_whole(const ValueRef& value, uint8_t* at) {
+inline uint8_t* Encoder::encode_whole(const ValueRef& value, uint8_t* at) {
     const unsigned type = value.type.index();
-    const TypeDigest& digest = digests_.known(schema_, type);
-    if (digest.form != TypeDigest::Form::Record || !value.place) return encode_type(value, at);
-    return digest.behindPointer ? encode_other(type, value.place, at) : encode_record(type, value.place, at);
+    const Plan& plan = plans_.known(schema_, type);
+    if (plan.form != Plan::Form::Record || !value.place) return encode_type(value, at);
+    return plan.behindPointer ? encode_other(type, value.place, at) : encode_record(type, value.place, at);
 }
 
 // Eight octets are stored at once; the significant ones stand at their end.
@@ -195,7 +195,7 @@ inline uint8_t* write_signed(uint8_t* at, int64_t number) {
 }
 
 // Identifiers and lengths in front of contents of less than 128 octets, which begin at `at`.
-inline uint8_t* begin_usual(const TypeDigest& type, uint8_t* at, uint64_t length) {
+inline uint8_t* begin_usual(const Plan& type, uint8_t* at, uint64_t length) {
     const uint8_t identifier = type.identifier, outer = type.outerIdentifier;
     *--at = static_cast<uint8_t>(length);
     *--at = identifier;
@@ -206,38 +206,38 @@ inline uint8_t* begin_usual(const TypeDigest& type, uint8_t* at, uint64_t length
     return at;
 }
 
-inline uint8_t* copy_usual(const TypeDigest& type, const uint8_t* octets, uint64_t count, uint8_t* at) {
+inline uint8_t* copy_usual(const Plan& type, const uint8_t* octets, uint64_t count, uint8_t* at) {
     copy_short(at - count, octets, count);
     return begin_usual(type, at - count, count);
 }
 
-[[gnu::always_inline]] inline uint8_t* BerEncoder::encode_usual(unsigned type, uint8_t* place, uint8_t* at) {
+[[gnu::always_inline]] inline uint8_t* Encoder::encode_usual(unsigned type, uint8_t* place, uint8_t* at) {
     constexpr size_t kRoom = kUsualLength + 8;  // two identifiers and lengths, and what write_signed() needs
-    using Form = TypeDigest::Form;
-    const TypeDigest& digest = digests_[type];
-    if (digest.form < Form::Integer || !out_.has_room_before(at, kRoom)) return nullptr;
-    if (digest.behindPointer && !(place = load<uint8_t*>(place))) return nullptr;
+    using Form = Plan::Form;
+    const Plan& plan = plans_[type];
+    if (plan.form < Form::Integer || !out_.has_room_before(at, kRoom)) return nullptr;
+    if (plan.behindPointer && !(place = load<uint8_t*>(place))) return nullptr;
 
-    if (digest.form == Form::Terminated) return encode_terminated(digest, place, at);
-    if (digest.form >= Form::Octets) {
-        const uint64_t count = zeq_get_uint(place, digest.fieldWidth);
-        const uint8_t* octets = place + digest.dataOffset;
-        if (digest.form == Form::Octets) octets = load<const uint8_t*>(octets);
-        if (count > digest.limit || !octets) return nullptr;
-        return digest.isUtf8 ? encode_utf8(digest, octets, count, at) : copy_usual(digest, octets, count, at);
+    if (plan.form == Form::Terminated) return encode_terminated(plan, place, at);
+    if (plan.form >= Form::Octets) {
+        const uint64_t count = zeq_get_uint(place, plan.fieldWidth);
+        const uint8_t* octets = place + plan.dataOffset;
+        if (plan.form == Form::Octets) octets = load<const uint8_t*>(octets);
+        if (count > plan.limit || !octets) return nullptr;
+        return plan.isUtf8 ? encode_utf8(plan, octets, count, at) : copy_usual(plan, octets, count, at);
     }
 
     uint8_t* start = at;
-    if (digest.form == Form::Integer) {
-        start = write_signed(at, zeq_get_int(place, digest.fieldWidth));
-    } else if (digest.form == Form::Unsigned) {
-        const auto number = static_cast<int64_t>(zeq_get_uint(place, digest.fieldWidth));
+    if (plan.form == Form::Integer) {
+        start = write_signed(at, zeq_get_int(place, plan.fieldWidth));
+    } else if (plan.form == Form::Unsigned) {
+        const auto number = static_cast<int64_t>(zeq_get_uint(place, plan.fieldWidth));
         if (number < 0) return nullptr;
         start = write_signed(at, number);
-    } else if (digest.form == Form::Boolean) {
+    } else if (plan.form == Form::Boolean) {
         *--start = *place ? 0xFF : 0;
     }
-    return begin_usual(digest, start, static_cast<uint64_t>(at - start));
+    return begin_usual(plan, start, static_cast<uint64_t>(at - start));
 }
 
-}  // namespace qorvun
+}  // namespace qorvun::ber

@@ -6,7 +6,7 @@
 #include <cstdint>
 #include <string_view>
 
-namespace qorvun {
+namespace qorvun::ber {
 
 constexpr uint64_t kDateTag = 31, kTimeOfDayTag = 32, kDateTimeTag = 33, kDurationTag = 34;
 
@@ -24,4 +24,4 @@ constexpr std::string_view iso_pattern(uint64_t universalTag) {
     }
 }
 
-}  // namespace qorvun
+}  // namespace qorvun::ber

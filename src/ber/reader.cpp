@@ -1,15 +1,15 @@
 #include "ber/reader.h"
 
-namespace qorvun {
+namespace qorvun::ber {
 
-void BerReader::too_short(const uint8_t* at, uint64_t wanted) {
+void Reader::too_short(const uint8_t* at, uint64_t wanted) {
     const uint64_t left = messageEnd_ - address(at);
     if (messageEnd_ != kNotRead && wanted > left) fail(world_, Row::PduIncomplete, left);
     if (wanted > static_cast<uint64_t>(inputEnd_ - at)) fail(world_, Row::EndOfInput);
     fail(world_, Row::InconsistentLengths);
 }
 
-BerReader::LongHeader BerReader::read_long_header(const uint8_t* at, const uint8_t* limit) {
+Reader::LongHeader Reader::read_long_header(const uint8_t* at, const uint8_t* limit) {
     constexpr int kLongestHeader = 130;  // leading zeros included
     constexpr uint64_t kLengthLimit = uint64_t{1} << 32;
     const uint8_t* const start = at;
@@ -40,7 +40,7 @@ BerReader::LongHeader BerReader::read_long_header(const uint8_t* at, const uint8
 }
 
 // Class and number; numbers of 31 and more follow in base 128.
-uint16_t BerReader::read_long_tag(const uint8_t*& at, const uint8_t* limit) {
+uint16_t Reader::read_long_tag(const uint8_t*& at, const uint8_t* limit) {
     constexpr uint64_t kLargestNumber = 0x3FFF;
     const unsigned identifier = *at++;
     uint64_t number = identifier & kLongForm;
@@ -64,7 +64,7 @@ uint16_t BerReader::read_long_tag(const uint8_t*& at, const uint8_t* limit) {
 
 // A constructed value that reaches beyond the input is read as far as it goes, so that traces and messages
 // tell where the input was cut.
-uint64_t BerReader::fitting_length(const uint8_t* at, const uint8_t* limit, uint64_t length, Form form) {
+uint64_t Reader::fitting_length(const uint8_t* at, const uint8_t* limit, uint64_t length, Form form) {
     const auto room = static_cast<uint64_t>(limit - at);
     if (length <= room) return length;
     const bool exceedsMessage = messageEnd_ != kNotRead && length > messageEnd_ - address(at);
@@ -75,4 +75,4 @@ uint64_t BerReader::fitting_length(const uint8_t* at, const uint8_t* limit, uint
     return room;
 }
 
-}  // namespace qorvun
+}  // namespace qorvun::ber

@@ -11,7 +11,7 @@
 #include "ber/tags.h"
 #include "core/world.h"
 
-namespace qorvun {
+namespace qorvun::ber {
 
 enum class Form : uint8_t { Primitive, Constructed, Indefinite };
 
@@ -49,9 +49,9 @@ struct Header {
     Extent extent;
 };
 
-class BerReader {
+class Reader {
 public:
-    BerReader(World& world, std::span<const uint8_t> input)
+    Reader(World& world, std::span<const uint8_t> input)
         : world_(world), inputEnd_(input.data() + input.size()) {}
 
 protected:
@@ -122,4 +122,4 @@ private:
     uint64_t fitting_length(const uint8_t* at, const uint8_t* limit, uint64_t length, Form form);
 };
 
-}  // namespace qorvun
+}  // namespace qorvun::ber

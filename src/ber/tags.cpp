@@ -4,7 +4,7 @@
 
 #include "core/call.h"
 
-namespace qorvun {
+namespace qorvun::ber {
 
 std::span<const uint16_t> own_tags(const World& world, const TypeRef& type) {
     const std::span<const uint16_t> tags = type.tags();
@@ -15,4 +15,4 @@ std::span<const uint16_t> own_tags(const World& world, const TypeRef& type) {
     return tags.first(tags.size() - std::min(held, tags.size()));
 }
 
-}  // namespace qorvun
+}  // namespace qorvun::ber

@@ -5,11 +5,10 @@
 
 #include <cstdint>
 
+#include "core/world.h"
 #include "model/type.h"
 
-namespace qorvun {
-
-struct World;
+namespace qorvun::ber {
 
 constexpr uint16_t universal(unsigned number) {
     return static_cast<uint16_t>(number);
@@ -93,4 +92,4 @@ inline bool constructed_kind(Kind kind) {
     }
 }
 
-}  // namespace qorvun
+}  // namespace qorvun::ber

@@ -9,12 +9,12 @@
 #include "xml/type_names.h"
 #include "xml/white_space.h"
 
-namespace qorvun {
+namespace qorvun::exer {
 
 namespace {
 
 const char* find_known_uri(const void* description, std::string_view uri) {
-    return static_cast<const ExerDescription*>(description)->known_uri(uri);
+    return static_cast<const Description*>(description)->known_uri(uri);
 }
 
 TextPosition first_position(const World& world) {
@@ -39,7 +39,7 @@ bool sees_to_empty_value(const TypeRef& type) {
 
 // ---- the document
 
-ExerDecoder::ExerDecoder(World& itsWorld, DecodeCall& call)
+Decoder::Decoder(World& itsWorld, DecodeCall& call)
     : world(itsWorld),
       plans(world),
       xsiNamespace(plans.description().schema_instance_uri()),
@@ -51,7 +51,7 @@ ExerDecoder::ExerDecoder(World& itsWorld, DecodeCall& call)
       converted(world),
       call_(call) {}
 
-void ExerDecoder::decode_document() {
+void Decoder::decode_document() {
     reader.zeqEXDReadProlog();
     if (!world.schema.has_names()) fail(world, Row::XmlTableNotUsable);
     if (!call_.pdunum) call_.note_pdu(world, find_pdu_by_name());
@@ -62,7 +62,7 @@ void ExerDecoder::decode_document() {
         pass_end_of_document();
 }
 
-int ExerDecoder::find_pdu_by_name() {
+int Decoder::find_pdu_by_name() {
     const ExdQName& root = reader.tag().qname;
     const int pdunum = plans.description().find_PDU_by_exer_tag_name({root.namespaceUri}, root.local);
     if (pdunum < 1) reader.zeqEXDenError(Row::XmlUnknownPduName, root.name);
@@ -70,12 +70,12 @@ int ExerDecoder::find_pdu_by_name() {
 }
 
 // A contained document fills its string, though it may end with white space.
-void ExerDecoder::pass_end_of_document() {
+void Decoder::pass_end_of_document() {
     if (!without_leading_space(reader.rest()).empty()) fail(world, Row::ContainedLengthMismatch);
     trailing_ = reader.rest().size();
 }
 
-void ExerDecoder::_zeq_ex_decode_PDU(int pdunum, void** value) {
+void Decoder::_zeq_ex_decode_PDU(int pdunum, void** value) {
     const TypeRef type = require_pdu(world, pdunum, Row::PduNumberOutOfRange, true);
     const ExerTypeInfo& info = plans.description().pdu_info(pdunum, type);
     ExdFrame frame(*this);
@@ -90,7 +90,7 @@ void ExerDecoder::_zeq_ex_decode_PDU(int pdunum, void** value) {
 
 // ---- values
 
-inline void ExerDecoder::_zeq_dex_Type(ExdFrame& frame) {
+inline void Decoder::_zeq_dex_Type(ExdFrame& frame) {
     const Handler<ExdFrame> handler =
         handler_in<ExdFrame>(world.handlers.exerDecodeHandlers, frame.type->kind);
     if (!handler) fail(world, Row::NotImplemented);
@@ -100,7 +100,7 @@ inline void ExerDecoder::_zeq_dex_Type(ExdFrame& frame) {
         handler(&frame);
 }
 
-void ExerDecoder::decode_element(ExdFrame& frame) {
+void Decoder::decode_element(ExdFrame& frame) {
     ExdTag& tag = reader.tag();
     ExdStand& stand = frame.stand = {};
     stand.element = &tag;
@@ -113,7 +113,7 @@ void ExerDecoder::decode_element(ExdFrame& frame) {
     close_element(tag);
 }
 
-void ExerDecoder::decode_content(ExdFrame& frame, const ExdStand& stand) {
+void Decoder::decode_content(ExdFrame& frame, const ExdStand& stand) {
     // Where no element can stand, an encoding is written in digits.
     if (!keeps_element(frame) || (reader.skip_white_space() == XmlItem::Text &&
                                   is_fixed_open_type(frame.slot.type.kind()))) [[likely]] {
@@ -125,19 +125,19 @@ void ExerDecoder::decode_content(ExdFrame& frame, const ExdStand& stand) {
     read_on(stand);
 }
 
-void ExerDecoder::zeqDecode_Empty(ExdFrame& frame, const ExdStand& stand) {
+void Decoder::zeqDecode_Empty(ExdFrame& frame, const ExdStand& stand) {
     const ExdLexeme item = reader.zeqEXDStoreCurLex();
     decode_content(frame, stand);
     reader.zeqEXDRestoreCurLex(item);
 }
 
-void ExerDecoder::need_variant(ExdVariant variant) {
+void Decoder::need_variant(ExdVariant variant) {
     const auto handler =
         handler_in<ExdFrame>(world.handlers.exerDecodeVariants, static_cast<unsigned>(variant));
     if (!handler || handler == _zeq_dex_not_supported) fail(world, Row::NotImplemented);
 }
 
-void ExerDecoder::take_empty_value(const ExerTypeInfo& info, const ValueSlot& slot) {
+void Decoder::take_empty_value(const ExerTypeInfo& info, const ValueSlot& slot) {
     const ValueRef source = empty_value(info, slot.type);
     if (slot.ownMemory && !behind_pointer(slot.type.record()))
         store(slot.place, exer_copy_outermost(world, slot.type, source.place));
@@ -155,32 +155,32 @@ void refuse_rest(World& world, std::string_view rest) {
 
 // ---- elements
 
-inline void ExerDecoder::check_end_tag(const ExdTag& tag) {
+inline void Decoder::check_end_tag(const ExdTag& tag) {
     if (tag.isEmpty || (reader.item() == XmlItem::EndTag && reader.end_tag().closes == &tag)) return;
     if (reader.skip_white_space() != XmlItem::EndTag) fail(world, Row::XmlEndTagExpected);
     if (reader.end_tag().name != tag.qname.name)
         reader.zeqEXDenError(Row::XmlEndTagMismatch, reader.end_tag().name);
 }
 
-void ExerDecoder::close_element(const ExdTag& tag) {
+void Decoder::close_element(const ExdTag& tag) {
     check_end_tag(tag);
     reader.zeqEXDDeleteTag();
     ++elementsRead;
 }
 
-void ExerDecoder::read_embedded_text(GatheredList& texts) {
+void Decoder::read_embedded_text(GatheredList& texts) {
     texts.add(*this, [&](ExdFrame& item) {
         item.stand.isEmbeddedText = item.stand.refusesControls = true;
         _zeq_dex_Type(item);
     });
 }
 
-void ExerDecoder::read_embedded_text_behind(GatheredList& texts) {
+void Decoder::read_embedded_text_behind(GatheredList& texts) {
     reader.zeqEXDGetLex();
     read_embedded_text(texts);
 }
 
-std::string_view ExerDecoder::take_identifier(const ExdStand& stand) {
+std::string_view Decoder::take_identifier(const ExdStand& stand) {
     const ExdTag& tag = reader.tag();
     const std::string_view name = tag.qname.name;
     reader.enter_content();
@@ -189,7 +189,7 @@ std::string_view ExerDecoder::take_identifier(const ExdStand& stand) {
     return name;
 }
 
-void ExerDecoder::skip_element() {
+void Decoder::skip_element() {
     const ExdTag& tag = reader.tag();
     if (!tag.isEmpty) reader.zeqEXDSkipType();
     check_end_tag(tag);
@@ -198,7 +198,7 @@ void ExerDecoder::skip_element() {
     while (reader.zeqEXDGetLex() == XmlItem::Text) continue;
 }
 
-void ExerDecoder::zeqEDXSkipContent() {
+void Decoder::zeqEDXSkipContent() {
     while (!reader.at_end_of_content()) {
         if (reader.at_element())
             skip_element();
@@ -207,14 +207,15 @@ void ExerDecoder::zeqEDXSkipContent() {
     }
 }
 
-void ExerDecoder::refuse_element() {
+void Decoder::refuse_element() {
     reader.zeqEXDenError(Row::XmlUnknownComponent,
                          reader.at_element() ? reader.tag().qname.name : reader.end_tag().name);
 }
 
-}  // namespace qorvun
+}  // namespace qorvun::exer
 
 using namespace qorvun;
+using namespace qorvun::exer;
 
 int zeqEXERDecode(ZeqGlobal* record, int* pdunum, DataBuffer* input, void** value, uint32_t flags) {
     constexpr auto walk = [](World& world, DecodeCall& call) {
@@ -222,7 +223,7 @@ int zeqEXERDecode(ZeqGlobal* record, int* pdunum, DataBuffer* input, void** valu
             fail(world, Row::PduNumberOutOfRange, call.pdunum);
         if (!world.exerRootInfo) fail(world, Row::XmlTableNotUsable);
         call.note_pdu(world, call.pdunum);
-        ExerDecoder(world, call).decode_document();
+        Decoder(world, call).decode_document();
     };
     static constexpr DecodeRule kRule{.walk = walk, .typeName = name_in_message};
     return run_decoder(record, pdunum, input, value, flags, kRule);

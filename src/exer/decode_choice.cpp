@@ -4,7 +4,7 @@
 #include "exer/decode_trial.h"
 #include "exer/kept_xml.h"
 
-namespace qorvun {
+namespace qorvun::exer {
 
 namespace {
 
@@ -105,8 +105,10 @@ private:
 
     void read_empty_alternative() {
         const auto* const choice = details_of<ExerChoiceInfo>(info_);
-        if (choice && is_alternative(choice->emptyAlternative))
-            return void(decode_alternative(choice->emptyAlternative, false));
+        if (choice && is_alternative(choice->emptyAlternative)) {
+            decode_alternative(choice->emptyAlternative, false);
+            return;
+        }
         if (reader_.item() == XmlItem::End) fail(world_, Row::XmlStartTagExpected);
         decoder_.refuse_element();
     }
@@ -223,12 +225,12 @@ private:
     }
 
     ExdFrame& frame_;
-    ExerDecoder& decoder_;
+    Decoder& decoder_;
     World& world_;
     XmlReader& reader_;
     const ExerTypeInfo& info_;
     const TypeRef type_;
-    const ExdPlan& plan_;
+    const DecodePlan& plan_;
     const unsigned count_;
     ValueRef value_;
     ExdStand stand_;  // of an alternative without an element
@@ -236,9 +238,10 @@ private:
 
 }  // namespace
 
-}  // namespace qorvun
+}  // namespace qorvun::exer
 
 using namespace qorvun;
+using namespace qorvun::exer;
 
 void _zeq_dex_choice(ExdFrame* frame) {
     const NestingLevel nesting(frame->decoder.world, Kind::Choice);

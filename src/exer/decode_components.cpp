@@ -9,7 +9,7 @@
 #include "xml/name_checks.h"
 #include "xml/white_space.h"
 
-namespace qorvun {
+namespace qorvun::exer {
 
 // USE-ORDER. Under USE-NIL it is the components of the content that are listed.
 struct ComponentOrder {
@@ -17,7 +17,7 @@ struct ComponentOrder {
     const ExerOrderTable* table;
     unsigned firstListed;  // without a table: the component whose enumerator is 0
 
-    void add(ExerDecoder& decoder, unsigned component) {
+    void add(Decoder& decoder, unsigned component) {
         const uint64_t value =
             table && component < table->count ? table->values[component] : component - firstListed;
         list.add(decoder, [&](ExdFrame& item) {
@@ -453,14 +453,14 @@ private:
     }
 
     ExdFrame& frame_;
-    ExerDecoder& decoder_;
+    Decoder& decoder_;
     World& world_;
     XmlReader& reader_;
     const ExerTypeInfo& info_;
     const ValueRef value_;
     const std::span<const FieldRecord> fields_;
     const unsigned count_;
-    const ExdPlan& plan_;
+    const DecodePlan& plan_;
     const bool inAnyOrder_;
 
     ComponentSet came_;
@@ -496,7 +496,7 @@ ExdQName read_qname(ExdFrame& frame) {
 
 void decode_qname(ExdFrame& frame) {
     constexpr unsigned kUri = 0, kName = 1;
-    ExerDecoder& decoder = frame.decoder;
+    Decoder& decoder = frame.decoder;
     World& world = decoder.world;
     const RelationScope scope(world, frame.slot.type);
     const std::span<const FieldRecord> fields = frame.slot.type.fields();
@@ -529,9 +529,10 @@ void decode_qname(ExdFrame& frame) {
 
 }  // namespace
 
-}  // namespace qorvun
+}  // namespace qorvun::exer
 
 using namespace qorvun;
+using namespace qorvun::exer;
 
 void _zeq_dex_seq(ExdFrame* frame) {
     const bool inAnyOrder = has(*frame->info, ZEQ_EXER_USE_ORDER) || frame->stand.order;

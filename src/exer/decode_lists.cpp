@@ -6,7 +6,7 @@
 #include "core/call.h"
 #include "xml/white_space.h"
 
-namespace qorvun {
+namespace qorvun::exer {
 
 namespace {
 
@@ -134,7 +134,7 @@ private:
     }
 
     ExdFrame& frame_;
-    ExerDecoder& decoder_;
+    Decoder& decoder_;
     XmlReader& reader_;
     const TypeRef type_;
     const ExdChild& item_;
@@ -157,7 +157,7 @@ GatheredList::GatheredList(const ExdFrame& owner, unsigned itsComponent)
     step_.number = component + 1;
 }
 
-void GatheredList::zeqEndSofElements(ExerDecoder& decoder, uint8_t* place) {
+void GatheredList::zeqEndSofElements(Decoder& decoder, uint8_t* place) {
     World& world = decoder.world;
     const Restore path(world.call.errorContext);
     world.call.errorContext = &step_;
@@ -173,10 +173,10 @@ void GatheredList::zeqEndSofElements(ExerDecoder& decoder, uint8_t* place) {
     items.finish();
 }
 
-}  // namespace qorvun
+}  // namespace qorvun::exer
 
 void _zeq_dex_unbnd_seqof(ExdFrame* frame) {
     const qorvun::NestingLevel nesting(frame->decoder.world, frame->slot.type.kind());
-    qorvun::ItemReader(*frame).read();
+    qorvun::exer::ItemReader(*frame).read();
 }
 QORVUN_ALSO_NAMED(_zeq_dex_unbnd_seqof, _zeq_dex_link_seqof, _zeq_dex_dlink_seqof, _zeq_dex_normal_link_sof);

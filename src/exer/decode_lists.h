@@ -5,7 +5,7 @@
 #include "core/restore.h"
 #include "exer/decoder.h"
 
-namespace qorvun {
+namespace qorvun::exer {
 
 // Items wait in a chain in work memory, and are stored at the end. So an attempt that adds some is undone by
 // putting the head back.
@@ -25,7 +25,7 @@ public:
 
     // `decode` gets a frame that is aimed at the new item.
     template <class Decode>
-    void add(ExerDecoder& decoder, Decode decode) {
+    void add(Decoder& decoder, Decode decode) {
         World& world = decoder.world;
         const Restore path(world.call.errorContext);
         world.call.errorContext = &step_;
@@ -41,7 +41,7 @@ public:
     }
 
     // Into the component's place.
-    void zeqEndSofElements(ExerDecoder& decoder, uint8_t* place);
+    void zeqEndSofElements(Decoder& decoder, uint8_t* place);
 
     const unsigned component;
     Head head;
@@ -51,4 +51,4 @@ private:
     ContextFrame step_;  // of the path, from the owner to the list
 };
 
-}  // namespace qorvun
+}  // namespace qorvun::exer

@@ -14,7 +14,7 @@
 #include "xml/type_names.h"
 #include "xml/white_space.h"
 
-namespace qorvun {
+namespace qorvun::exer {
 
 namespace {
 
@@ -149,7 +149,7 @@ void decode_name_or_number(ExdFrame& frame) {
 }
 
 void decode_integer(ExdFrame& frame) {
-    ExerDecoder& decoder = frame.decoder;
+    Decoder& decoder = frame.decoder;
     const bool isEnumerated = frame.slot.type.family() == Family::Enumerated;
     const bool isNumbered = isEnumerated && has(*frame.info, ZEQ_EXER_USE_NUMBER);
     if (frame.info->details && has_names_as_text(frame) && !isNumbered) return decode_name_or_number(frame);
@@ -184,7 +184,7 @@ void decode_huge_integer(ExdFrame& frame) {
 // ---- BOOLEAN and NULL
 
 void decode_boolean(ExdFrame& frame) {
-    ExerDecoder& decoder = frame.decoder;
+    Decoder& decoder = frame.decoder;
     const bool isText = has_names_as_text(frame) || (decoder.reader.skip_white_space() == XmlItem::Text &&
                                                      has(*frame.info, ZEQ_EXER_BOOLEAN_AS_DIGIT));
     if (!isText && !decoder.reader.at_element()) return refuse_value(frame);
@@ -319,9 +319,10 @@ void decode_time(ExdFrame& frame) {
 
 }  // namespace
 
-}  // namespace qorvun
+}  // namespace qorvun::exer
 
 using namespace qorvun;
+using namespace qorvun::exer;
 
 void _zeq_dex_int(ExdFrame* frame) {
     decode_integer(*frame);

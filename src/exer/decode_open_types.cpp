@@ -9,7 +9,7 @@
 #include "values/copy.h"
 #include "xml/store_text.h"
 
-namespace qorvun {
+namespace qorvun::exer {
 
 namespace {
 
@@ -53,7 +53,7 @@ void keep_encoding(ExdFrame& frame, const ValueRef& openType, std::string_view e
 }
 
 void decode_markup(ExdFrame& frame) {
-    ExerDecoder& decoder = frame.decoder;
+    Decoder& decoder = frame.decoder;
     const ValueRef value = begin_open_type(frame);
     if (const int pdunum = is_any(frame) ? 0 : open_type_pdu(decoder.world, value)) {
         store_decoded(decoder.world, value, pdunum, decode_inner_pdu(frame, pdunum));
@@ -82,7 +82,7 @@ bool enter_text(XmlReader& reader) {
 }
 
 void decode_open_type(ExdFrame& frame) {
-    ExerDecoder& decoder = frame.decoder;
+    Decoder& decoder = frame.decoder;
     if (frame.stand.atTag) return keep_deferred(frame);
     decoder.reader.skip_white_space();
     if (decoder.reader.at_element()) return decode_markup(frame);
@@ -203,7 +203,7 @@ private:
     }
 
     ExdFrame& frame_;
-    ExerDecoder& decoder_;
+    Decoder& decoder_;
     World& world_;
     const ValueRef value_;
     const ContainedRef both_;
@@ -214,9 +214,10 @@ private:
 
 }  // namespace
 
-}  // namespace qorvun
+}  // namespace qorvun::exer
 
 using namespace qorvun;
+using namespace qorvun::exer;
 
 void _zeq_dex_opentype(ExdFrame* frame) {
     XmlReader& reader = frame->decoder.reader;

@@ -4,7 +4,7 @@
 #include "core/call.h"
 #include "xml/type_names.h"
 
-namespace qorvun {
+namespace qorvun::exer {
 
 namespace {
 
@@ -32,7 +32,7 @@ const QNameIndex* alternative_index(const ExerTypeInfo& info) {
 
 // ---- plans
 
-ExdChild ExdPlans::child_of(const TypeRef& type, const char* name) const {
+ExdChild DecodePlans::child_of(const TypeRef& type, const char* name) const {
     const ExerTypeInfo& info = description_.info(type.index());
     if (has(info, ZEQ_EXER_RENAMED) && info.name) name = info.name;
     const ExdChild::Form form = has(info, ZEQ_EXER_ANY_ELEMENT) ? ExdChild::Wildcard
@@ -42,7 +42,7 @@ ExdChild ExdPlans::child_of(const TypeRef& type, const char* name) const {
 }
 
 // A NULL has no content that could stand for it, so it always has its element.
-ExdChild ExdPlans::item_of(const TypeRef& list) const {
+ExdChild DecodePlans::item_of(const TypeRef& list) const {
     const TypeRef type = list.element();
     const auto field = static_cast<unsigned>(list->universalTag);
     const char* const identifier =
@@ -53,8 +53,8 @@ ExdChild ExdPlans::item_of(const TypeRef& list) const {
     return item;
 }
 
-ExdPlan ExdPlans::work_out(const TypeRef& type) {
-    ExdPlan plan;
+DecodePlan DecodePlans::work_out(const TypeRef& type) {
+    DecodePlan plan;
     plan.isReady = true;
     if (type.family() == Family::SetOf || type.family() == Family::SequenceOf) {
         const ExdChild item = item_of(type);
@@ -79,7 +79,7 @@ ExdPlan ExdPlans::work_out(const TypeRef& type) {
     return plan;
 }
 
-ExdName ExdPlans::root_name(const TypeRef& type, const ExerTypeInfo& info) const {
+ExdName DecodePlans::root_name(const TypeRef& type, const ExerTypeInfo& info) const {
     return {text_or_none(info.name ? info.name : xml_type_name(world_, type.record())),
             description_.uri(info.namespaceIndex)};
 }
@@ -101,7 +101,7 @@ bool zeqEXDecCheckAnyUri(const ExerTypeInfo& wildcard, const char* uri) {
     return isListed != static_cast<bool>(restriction->flags & NAMESPACES_EXCEPT);
 }
 
-bool ExdPlans::claims(const ExdChild& child, const ExdQName& element, const FieldSearch& search) {
+bool DecodePlans::claims(const ExdChild& child, const ExdQName& element, const FieldSearch& search) {
     // Only a type that begins with itself gets there.
     constexpr unsigned kDeepest = 256;
     if (child.form == ExdChild::Named) return CMPTagName(element, child.name);
@@ -111,7 +111,7 @@ bool ExdPlans::claims(const ExdChild& child, const ExdQName& element, const Fiel
            begins_content(child, element, {.byNameOnly = search.byNameOnly, .depth = search.depth + 1});
 }
 
-bool ExdPlans::begins_content(const ExdChild& child, const ExdQName& element, const FieldSearch& search) {
+bool DecodePlans::begins_content(const ExdChild& child, const ExdQName& element, const FieldSearch& search) {
     switch (child.type.family()) {
         case Family::Boolean:
         case Family::Enumerated:
@@ -138,14 +138,14 @@ bool ExdPlans::begins_content(const ExdChild& child, const ExdQName& element, co
     }
 }
 
-bool ExdPlans::begins_item(const TypeRef& list, const ExdQName& element, const FieldSearch& search) {
-    const ExdPlan& plan = of(list);
+bool DecodePlans::begins_item(const TypeRef& list, const ExdQName& element, const FieldSearch& search) {
+    const DecodePlan& plan = of(list);
     return claims(plan.children[0], element, search) || CMPTagName(element, plan.itemTypeName);
 }
 
 // A SEQUENCE is searched up to the next component that must come, a SET all round.
-Candidates ExdPlans::zeqGetFieldIndex(const TypeRef& type, const ExerTypeInfo& info, const ExdQName& element,
-                                      const FieldSearch& search) {
+Candidates DecodePlans::zeqGetFieldIndex(const TypeRef& type, const ExerTypeInfo& info,
+                                         const ExdQName& element, const FieldSearch& search) {
     const std::span<const ExdChild> children = of(type).children;
     const auto count = static_cast<unsigned>(children.size());
     const bool isChoice = type.kind() == Kind::Choice;
@@ -173,8 +173,8 @@ Candidates ExdPlans::zeqGetFieldIndex(const TypeRef& type, const ExerTypeInfo& i
     return found;
 }
 
-Candidates ExdPlans::find_component(const TypeRef& type, const ExerTypeInfo& info, const ExdQName& element,
-                                    FieldSearch search) {
+Candidates DecodePlans::find_component(const TypeRef& type, const ExerTypeInfo& info, const ExdQName& element,
+                                       FieldSearch search) {
     if (!search.inAnyOrder && search.from >= type->count) return {};
     const ExerPositionRow* const row = position_row(type, info, search.inAnyOrder, search.from);
     search.wantsSecond = row && row->flags & ZEQ_EXER_AMBIGUOUS;
@@ -187,8 +187,8 @@ Candidates ExdPlans::find_component(const TypeRef& type, const ExerTypeInfo& inf
     return {isList ? kNotListed : i};
 }
 
-Candidates ExdPlans::find_alternative(const TypeRef& type, const ExerTypeInfo& info, const ExdQName& element,
-                                      unsigned from) {
+Candidates DecodePlans::find_alternative(const TypeRef& type, const ExerTypeInfo& info,
+                                         const ExdQName& element, unsigned from) {
     if (const QNameIndex* const index = alternative_index(info)) return {zeqFindFieldIndex(*index, element)};
     const auto* const choice = details_of<ExerChoiceInfo>(info);
     return zeqGetFieldIndex(type, info, element,
@@ -196,8 +196,8 @@ Candidates ExdPlans::find_alternative(const TypeRef& type, const ExerTypeInfo& i
 }
 
 // The name may be that of a member of a union among the alternatives.
-unsigned ExdPlans::find_type(const TypeRef& type, const ExerTypeInfo& info, const ExdQName& name) {
-    const ExdPlan& plan = of(type);
+unsigned DecodePlans::find_type(const TypeRef& type, const ExerTypeInfo& info, const ExdQName& name) {
+    const DecodePlan& plan = of(type);
     const size_t count = plan.children.size();
     if (const unsigned i = find_alternative(type, info, name).first; i < count && i != plan.holder) return i;
     if (alternative_index(info)) return kNotListed;
@@ -214,8 +214,8 @@ unsigned ExdPlans::find_type(const TypeRef& type, const ExerTypeInfo& info, cons
 
 // ---- attributes
 
-unsigned ExdPlans::zeqFindAttrFieldIndex(const ExdPlan& plan, const ExerTypeInfo& info,
-                                         const ExdQName& attribute) const {
+unsigned DecodePlans::zeqFindAttrFieldIndex(const DecodePlan& plan, const ExerTypeInfo& info,
+                                            const ExdQName& attribute) const {
     const std::span<const ExdChild> children = plan.children;
     const auto* const lookup = details_of<ExerComponentLookup>(info);
     if (lookup && lookup->attributeIndex) {
@@ -231,4 +231,4 @@ unsigned ExdPlans::zeqFindAttrFieldIndex(const ExdPlan& plan, const ExerTypeInfo
                : kNotListed;
 }
 
-}  // namespace qorvun
+}  // namespace qorvun::exer

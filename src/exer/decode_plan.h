@@ -10,7 +10,7 @@
 #include "exer/description.h"
 #include "xml/reader_items.h"
 
-namespace qorvun {
+namespace qorvun::exer {
 
 struct ExdName {
     std::string_view local;  // empty: no document has it
@@ -37,7 +37,7 @@ struct ExdChild {
     Form form;
 };
 
-struct ExdPlan {
+struct DecodePlan {
     std::span<const ExdChild> children;
     ExdName itemTypeName;          // by which the items of a list of NULL may go, too
     uint16_t holder = kNotListed;  // of unknown extensions
@@ -84,15 +84,16 @@ inline uint64_t untagged_list_limit(const TypeRef& list) {
     return list->bound <= INT64_MAX && (list->bound || bounded(list.record())) ? list->bound : kNone;
 }
 
-class ExdPlans {
+class DecodePlans {
 public:
-    explicit ExdPlans(World& world) : world_(world), description_(world), plans_(plans_of<ExdPlan>(world)) {}
+    explicit DecodePlans(World& world)
+        : world_(world), description_(world), plans_(plans_of<DecodePlan>(world)) {}
 
-    const ExerDescription& description() const { return description_; }
+    const Description& description() const { return description_; }
 
     // Of a type with children.
-    const ExdPlan& of(const TypeRef& type) {
-        ExdPlan& plan = plans_[type.index()];
+    const DecodePlan& of(const TypeRef& type) {
+        DecodePlan& plan = plans_[type.index()];
         if (!plan.isReady) [[unlikely]]
             plan = work_out(type);
         return plan;
@@ -117,19 +118,19 @@ public:
     bool begins_item(const TypeRef& list, const ExdQName& element, const FieldSearch& search = {});
 
     // The component that takes an attribute, be it that of ANY-ATTRIBUTES, or kNotListed.
-    unsigned zeqFindAttrFieldIndex(const ExdPlan& plan, const ExerTypeInfo& info,
+    unsigned zeqFindAttrFieldIndex(const DecodePlan& plan, const ExerTypeInfo& info,
                                    const ExdQName& attribute) const;
 
 private:
-    ExdPlan work_out(const TypeRef& type);
+    DecodePlan work_out(const TypeRef& type);
     ExdChild child_of(const TypeRef& type, const char* name) const;
     ExdChild item_of(const TypeRef& list) const;
 
     bool begins_content(const ExdChild& child, const ExdQName& element, const FieldSearch& search);
 
     World& world_;
-    const ExerDescription description_;
-    ExdPlan* const plans_;
+    const Description description_;
+    DecodePlan* const plans_;
 };
 
 inline unsigned zeqFindFieldIndex(const QNameIndex& index, const ExdQName& name) {
@@ -139,4 +140,4 @@ inline unsigned zeqFindFieldIndex(const QNameIndex& index, const ExdQName& name)
 // Whether the restriction of a wildcard admits a namespace, given as the reader has it.
 bool zeqEXDecCheckAnyUri(const ExerTypeInfo& wildcard, const char* uri);
 
-}  // namespace qorvun
+}  // namespace qorvun::exer

@@ -10,7 +10,7 @@
 #include "xml/type_names.h"
 #include "xml/white_space.h"
 
-namespace qorvun {
+namespace qorvun::exer {
 
 namespace {
 
@@ -31,9 +31,9 @@ std::string_view without_outer_spaces(std::string_view collapsed) {
 
 // The character that the reader's item stands for, if it is the element of one (X.680 12.15.5).
 std::optional<uint8_t> zeqEXDTagToChar(const ExdFrame& frame) {
-    const ExerDecoder& decoder = frame.decoder;
+    const Decoder& decoder = frame.decoder;
     if (!decoder.reader.at_element() || frame.stand.refusesControls) return std::nullopt;
-    const ExerDescription& description = decoder.plans.description();
+    const Description& description = decoder.plans.description();
     const char* const uri = has(*frame.info, ZEQ_EXER_CONTROL_PREFIX)
                                 ? description.uri(description.root().controlNamespaceIndex)
                                 : nullptr;
@@ -48,7 +48,7 @@ void refuse_nul(const ExdFrame& frame) {
 
 // `first` is the text in front of the first control character.
 std::string_view gather_with_controls(ExdFrame& frame, std::string_view first, WsMode rule) {
-    ExerDecoder& decoder = frame.decoder;
+    Decoder& decoder = frame.decoder;
     decoder.scratch.clear();
     decoder.scratch.append(first);
     while (const std::optional<uint8_t> code = zeqEXDTagToChar(frame)) {
@@ -81,7 +81,7 @@ bool is_ascii(std::string_view text) {
 }
 
 // Each character in `unit` octets; `beyond` is the message for one that has no room in them.
-StringView to_units(ExerDecoder& decoder, std::string_view text, uint8_t unit, Row beyond) {
+StringView to_units(Decoder& decoder, std::string_view text, uint8_t unit, Row beyond) {
     decoder.converted.resize(text.size() * unit);
     auto* const start = reinterpret_cast<uint8_t*>(decoder.converted.begin());
     uint64_t count = 0;
@@ -96,7 +96,7 @@ StringView to_units(ExerDecoder& decoder, std::string_view text, uint8_t unit, R
 }
 
 void store_utf8(ExdFrame& frame, std::string_view text, bool staysUtf8, Row beyond) {
-    ExerDecoder& decoder = frame.decoder;
+    Decoder& decoder = frame.decoder;
     const uint8_t unit = frame.slot.type.traits().unit;
     const bool checking = decoder.checking();
     if (unit > 1 && checking && frame.type->universalTag == kUtf8String)
@@ -159,7 +159,7 @@ void store_octets(ExdFrame& frame, std::span<const uint8_t> octets) {
 }
 
 // Whether the text is right as far as it goes: one more character that is passed over is read, too.
-bool ends_inside_group(ExerDecoder& decoder, std::string_view text) {
+bool ends_inside_group(Decoder& decoder, std::string_view text) {
     decoder.converted.clear();
     decoder.converted.append(text);
     decoder.converted.push_back(' ');
@@ -169,7 +169,7 @@ bool ends_inside_group(ExerDecoder& decoder, std::string_view text) {
 // ---- bits
 
 void set_named_bit(ExdFrame& frame, std::string_view name) {
-    ExerDecoder& decoder = frame.decoder;
+    Decoder& decoder = frame.decoder;
     const auto* const names = details_of<ExerNamedValues>(*frame.info);
     if (!names) fail(decoder.world, Row::XmlNamedValueForbidden, name_in_message(decoder.world, *frame.type));
     const std::optional<uint64_t> bit = zeqEXDGetNamedValue(names, name);
@@ -201,7 +201,7 @@ void store_text(ExdFrame& frame, std::string_view text) {
 
 // xsd:hexBinary has no white space between its digits.
 std::span<const uint8_t> read_hexadecimal(ExdFrame& frame) {
-    ExerDecoder& decoder = frame.decoder;
+    Decoder& decoder = frame.decoder;
     const bool isWord = frame.stand.isToken || has(*frame.info, ZEQ_EXER_MODIFIED_ENCODINGS);
     const std::string_view text =
         isWord ? take_word(decoder.reader) : decoder.reader.take_text(WsMode::Remove);
@@ -214,7 +214,7 @@ std::span<const uint8_t> read_hexadecimal(ExdFrame& frame) {
 }
 
 std::span<const uint8_t> getBase64Array(ExdFrame& frame) {
-    ExerDecoder& decoder = frame.decoder;
+    Decoder& decoder = frame.decoder;
     XmlReader& reader = decoder.reader;
     const std::string_view text = frame.stand.isToken ? take_word(reader) : reader.take_text();
     decoder.scratch.resize(text.size() / 4 * 3);
@@ -230,7 +230,7 @@ std::span<const uint8_t> getBase64Array(ExdFrame& frame) {
 
 // Named bits, as words or as elements, become digits too.
 std::string_view read_bit_digits(ExdFrame& frame) {
-    ExerDecoder& decoder = frame.decoder;
+    Decoder& decoder = frame.decoder;
     XmlReader& reader = decoder.reader;
     const bool mayBeWords =
         frame.info->details && has_any(*frame.info, ZEQ_EXER_MODIFIED_ENCODINGS, ZEQ_EXER_TEXT);
@@ -249,9 +249,10 @@ std::string_view read_bit_digits(ExdFrame& frame) {
     return decoder.converted.text();
 }
 
-}  // namespace qorvun
+}  // namespace qorvun::exer
 
 using namespace qorvun;
+using namespace qorvun::exer;
 
 void _zeq_dex_unbnd_char(ExdFrame* frame) {
     dispatch_characters(*frame, ExdVariant::Characters, ExdVariant::Base64Characters);

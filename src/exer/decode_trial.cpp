@@ -2,7 +2,7 @@
 
 #include "core/call.h"
 
-namespace qorvun {
+namespace qorvun::exer {
 
 void raise_if_final(World& world, const Raised& raised) {
     if (raised.row == Row::MemoryViolation) throw raised;  // of a nested decoding, which has told it
@@ -20,4 +20,4 @@ void judge_candidate(World& world, const ValueSlot& slot) {
                 behind_pointer(slot.type.record()) ? ValueRef{slot.type, slot.place, true} : slot.value());
 }
 
-}  // namespace qorvun
+}  // namespace qorvun::exer

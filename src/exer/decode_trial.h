@@ -11,7 +11,7 @@
 #include "exer/decode_lists.h"
 #include "exer/decoder.h"
 
-namespace qorvun {
+namespace qorvun::exer {
 
 // Raises anew what no other candidate could do better: lack of memory, or a limit of the call.
 void raise_if_final(World& world, const Raised& raised);
@@ -36,7 +36,7 @@ bool succeeds_quietly(World& world, Decode decode) {
 
 // The same, with all undone after a failure but for the candidate's own place. `stand` is its parent's.
 template <class Decode>
-bool attempt(ExerDecoder& decoder, const ExdStand& stand, Decode decode) {
+bool attempt(Decoder& decoder, const ExdStand& stand, Decode decode) {
     ExdRescanPoint mark(decoder.reader);
     const Savepoint savepoint(decoder.world);
     const GatheredList::Head texts = stand.embedded ? stand.embedded->head : GatheredList::Head{};
@@ -53,4 +53,4 @@ bool attempt(ExerDecoder& decoder, const ExdStand& stand, Decode decode) {
 // In an attempt: a value that violates its constraints doesn't fit, whatever the call's flags say.
 void judge_candidate(World& world, const ValueSlot& slot);
 
-}  // namespace qorvun
+}  // namespace qorvun::exer

@@ -13,9 +13,9 @@
 #include "exer/decode_plan.h"
 #include "xml/reader.h"
 
-namespace qorvun {
+namespace qorvun::exer {
 
-class ExerDecoder;
+class Decoder;
 class GatheredList;     // exer/decode_lists.h
 struct ComponentOrder;  // exer/decode_components.cpp
 
@@ -87,12 +87,12 @@ enum class ExdVariant : unsigned {
     DecimalRealText = ZEQ_EXER_SLOT_DECIMAL_REAL_TEXT,
 };
 
-}  // namespace qorvun
+}  // namespace qorvun::exer
 
 // A value that is being read. A parent has one frame for all its children, so that a message can point behind
 // the last of them: the parent's number is negative then.
 struct ExdFrame : qorvun::Frame {
-    inline explicit ExdFrame(qorvun::ExerDecoder& owner);
+    inline explicit ExdFrame(qorvun::exer::Decoder& owner);
 
     // Word by word: the processor stalls on reading a slot as a whole that was just put together.
     void aim(const ExerTypeInfo& itsInfo, const qorvun::ValueSlot& itsSlot) {
@@ -105,32 +105,32 @@ struct ExdFrame : qorvun::Frame {
         slot.place = itsSlot.place;
         slot.ownMemory = itsSlot.ownMemory;
     }
-    void aim(const qorvun::ExdChild& at, uint8_t* place) {
+    void aim(const qorvun::exer::ExdChild& at, uint8_t* place) {
         aim(*at.info, qorvun::ValueSlot::in_parent(at.type, place));
     }
 
     // It leaves the elements that it doesn't know to its parent.
-    bool is_untagged() const { return qorvun::has(*info, ZEQ_EXER_UNTAGGED) && !stand.ownsElement; }
+    bool is_untagged() const { return qorvun::exer::has(*info, ZEQ_EXER_UNTAGGED) && !stand.ownsElement; }
 
     // Raising takes long. So a leaf that is only tried asks this before it refuses its text, and just
     // returns.
     bool declines() { return hasDeclined = stand.mayDecline; }
 
-    qorvun::ExerDecoder& decoder;
+    qorvun::exer::Decoder& decoder;
     const ExerTypeInfo* info = nullptr;
     qorvun::ValueSlot slot;
-    qorvun::ExdStand stand;
+    qorvun::exer::ExdStand stand;
     bool hasDeclined = false;
 };
 
-namespace qorvun {
+namespace qorvun::exer {
 
-class ExerDecoder {
+class Decoder {
 public:
-    ExerDecoder(World& world, DecodeCall& call);
-    ~ExerDecoder() { call_.consumed = reader.consumed() + trailing_; }
-    ExerDecoder(const ExerDecoder&) = delete;
-    ExerDecoder& operator=(const ExerDecoder&) = delete;
+    Decoder(World& world, DecodeCall& call);
+    ~Decoder() { call_.consumed = reader.consumed() + trailing_; }
+    Decoder(const Decoder&) = delete;
+    Decoder& operator=(const Decoder&) = delete;
 
     void decode_document();
 
@@ -190,7 +190,7 @@ public:
     [[noreturn, gnu::cold]] void refuse_element();
 
     World& world;
-    ExdPlans plans;
+    DecodePlans plans;
     const char* const xsiNamespace;
     XmlReader reader;
     size_t elementsRead = 0;  // tells whether a value has taken anything
@@ -232,6 +232,6 @@ std::span<const uint8_t> read_hexadecimal(ExdFrame& frame);
 std::span<const uint8_t> getBase64Array(ExdFrame& frame);
 std::string_view read_bit_digits(ExdFrame& frame);
 
-}  // namespace qorvun
+}  // namespace qorvun::exer
 
-ExdFrame::ExdFrame(qorvun::ExerDecoder& owner) : Frame(owner.world, nullptr), decoder(owner) {}
+ExdFrame::ExdFrame(qorvun::exer::Decoder& owner) : Frame(owner.world, nullptr), decoder(owner) {}

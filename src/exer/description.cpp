@@ -5,7 +5,7 @@
 
 #include "model/names.h"
 
-namespace qorvun {
+namespace qorvun::exer {
 
 // Generated code was compiled with these layouts.
 static_assert(sizeof(ExerRootInfo) == 88 && offsetof(ExerRootInfo, typeInfos) == 16 &&
@@ -106,7 +106,7 @@ uint16_t find_field_index(const QNameIndex& index, SoughtNamespace space, std::s
     return row != kNotListed && table.rows[row].uri == space.uri ? table.rows[row].index : kNotListed;
 }
 
-unsigned ExerDescription::search_URI(std::string_view uri) const {
+unsigned Description::search_URI(std::string_view uri) const {
     if (root_.uriIndex) return zeqEXDFindResult(*root_.uriIndex, uri);
     for (const ExerNamespace& row : namespaces_)
         if (!(row.flags & ZEQ_NAMESPACE_UNUSED) && compare_listed_name(row.uri, uri) == 0)
@@ -114,14 +114,14 @@ unsigned ExerDescription::search_URI(std::string_view uri) const {
     return ZEQ_EXER_NONE;
 }
 
-const char* ExerDescription::known_uri(std::string_view uri) const {
+const char* Description::known_uri(std::string_view uri) const {
     if (compare_listed_name(schema_instance_uri(), uri) == 0) return schema_instance_uri();
     for (size_t row = namespaces_.size(); row-- > 0;)
         if (compare_listed_name(namespaces_[row].uri, uri) == 0) return namespaces_[row].uri;
     return nullptr;
 }
 
-int ExerDescription::find_PDU_by_exer_tag_name(SoughtNamespace space, std::string_view localName) const {
+int Description::find_PDU_by_exer_tag_name(SoughtNamespace space, std::string_view localName) const {
     if (root_.rootIndex) {
         const auto isSought = [&](const ExerNamespace& row) { return is_namespace(row.uri, space); };
         if (const auto row = std::ranges::find_if(namespaces_, isSought); row != namespaces_.end())
@@ -143,4 +143,4 @@ const char* xml_component_name(const Schema& schema, const FieldRecord& field, c
     return has(info, ZEQ_EXER_RENAMED) && info.name ? info.name : component_name(schema, field);
 }
 
-}  // namespace qorvun
+}  // namespace qorvun::exer

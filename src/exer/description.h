@@ -9,7 +9,7 @@
 #include "model/value.h"
 #include "qorvun/exer.h"
 
-namespace qorvun {
+namespace qorvun::exer {
 
 // ---- flags; the same number means something else in each word, so the name of a flag chooses its word
 
@@ -111,10 +111,10 @@ inline bool is_chosen_default(const ExerNamespace& row) {
 }
 
 // The whole description, with the prefixes that the world's application has chosen.
-class ExerDescription {
+class Description {
 public:
     // E-XER is linked.
-    explicit ExerDescription(const World& world)
+    explicit Description(const World& world)
         : root_(*world.exerRootInfo),
           table_(*world.schema.table),
           namespaces_(world.namespaceTable ? world.namespaceTable : root_.namespaces,
@@ -156,4 +156,4 @@ private:
 // The name of a component's or an alternative's element or attribute; NULL when the table has none.
 const char* xml_component_name(const Schema& schema, const FieldRecord& field, const ExerTypeInfo& info);
 
-}  // namespace qorvun
+}  // namespace qorvun::exer

@@ -3,9 +3,9 @@
 #include "exer/encode_usual.h"
 #include "xml/type_names.h"
 
-namespace qorvun {
+namespace qorvun::exer {
 
-ExerEncoder::ExerEncoder(World& world, Output& output)
+Encoder::Encoder(World& world, Output& output)
     : world_(world),
       flags_(world.mode.callFlags),
       checking_(!(flags_ & NOCONSTRAIN)),
@@ -26,7 +26,7 @@ ExerEncoder::ExerEncoder(World& world, Output& output)
     allow(ZEQ_KIND_CHARS_POINTER, ExerVariant::CountedText);
 }
 
-uint8_t* ExerEncoder::encode_document(int pdunum, const ValueRef& value) {
+uint8_t* Encoder::encode_document(int pdunum, const ValueRef& value) {
     const ExerTypeInfo& pdu = description_.pdu_info(pdunum, value.type);
     prefixes_.choose_default(pdu);
     if (flags_ & ZEQ_DECLARE_ALL_NAMESPACES)
@@ -52,12 +52,12 @@ bool is_kept_element(const ValueRef& choice) {
 
 }  // namespace
 
-inline void ExerEncoder::write_remark(const ExerValueFrame& frame, const char* ExerTypeExtra::*which) {
+inline void Encoder::write_remark(const ExerValueFrame& frame, const char* ExerTypeExtra::*which) {
     const ExerTypeExtra* const extra = frame.info.extra;
     if (extra && extra->*which && !(frame.modes & kInAttribute)) out_.write(extra->*which);
 }
 
-inline void ExerEncoder::write_content(ExerValueFrame& frame, Content content) {
+inline void Encoder::write_content(ExerValueFrame& frame, Content content) {
     write_remark(frame, &ExerTypeExtra::afterStartTag);
     if (content == Content::Some)
         call_handler(world_, world_.handlers.exerEncodeHandlers, frame.value.type->kind, &frame);
@@ -66,7 +66,7 @@ inline void ExerEncoder::write_content(ExerValueFrame& frame, Content content) {
     write_remark(frame, &ExerTypeExtra::beforeEndTag);
 }
 
-void ExerEncoder::_zeq_eex_Type(ExerValueFrame& frame, Standing standing) {
+void Encoder::_zeq_eex_Type(ExerValueFrame& frame, Standing standing) {
     const ExerTypeInfo& info = frame.info;
     const bool isKept = has(info, ZEQ_EXER_USE_TYPE) && is_kept_element(frame.value);
     const bool bringsTags = isKept || has(info, ZEQ_EXER_ANY_ELEMENT);
@@ -91,8 +91,8 @@ void ExerEncoder::_zeq_eex_Type(ExerValueFrame& frame, Standing standing) {
 }
 
 // A usual element that is no plain text; its line has begun.
-void ExerEncoder::encode_with_handler(ExerValueFrame& outer, const PartPlan& part, uint8_t* held,
-                                      const Prefixes::Qualifier* qualifier) {
+void Encoder::encode_with_handler(ExerValueFrame& outer, const PartPlan& part, uint8_t* held,
+                                  const Prefixes::Qualifier* qualifier) {
     ExerValueFrame frame(outer, {{world_.schema, part.type}, held, true}, *part.info);
     frame.level += kXmlStep;
     if (!qualifier || part.usual == UsualElement::Text) return write_element(frame, part.name);
@@ -111,14 +111,14 @@ void ExerEncoder::encode_with_handler(ExerValueFrame& outer, const PartPlan& par
     prefixes_.leave(scope);
 }
 
-void ExerEncoder::open_start_tag(ExerValueFrame& frame, std::string_view name) {
+void Encoder::open_start_tag(ExerValueFrame& frame, std::string_view name) {
     if (frame.modes & kInAttribute) fail(world_, Row::NotImplemented);
     frame.name = {required(name), prefixes_.of_element(frame.namespaceRow)};
     out_.open_tag(frame.name);
     prefixes_.declare_new();
 }
 
-void ExerEncoder::write_element(ExerValueFrame& frame, std::string_view name) {
+void Encoder::write_element(ExerValueFrame& frame, std::string_view name) {
     if (frame.outer) frame.outer->wroteElement = true;
     // What it holds has the tags already, or gets them.
     if (is_fixed_open_type(frame.value.type.kind())) {
@@ -142,35 +142,36 @@ void ExerEncoder::write_element(ExerValueFrame& frame, std::string_view name) {
 }
 
 // Its elements are those of the value around it, whose end tag gets a line of its own, unless text follows.
-void ExerEncoder::write_without_element(ExerValueFrame& frame) {
+void Encoder::write_without_element(ExerValueFrame& frame) {
     write_content(frame, content_of(frame.value, frame.info));
     if (frame.wroteElement && frame.outer) frame.outer->wroteElement = !(frame.modes & kInMixed);
 }
 
-void ExerEncoder::_zeq_eex_enc_content(ExerValueFrame& frame) {
+void Encoder::_zeq_eex_enc_content(ExerValueFrame& frame) {
     if (has(frame.info, ZEQ_EXER_USE_QNAME)) return call(ExerVariant::QName, frame);
     if (!_zeq_eex_is_empty_val(frame.value, frame.info))
         return call_handler(world_, world_.handlers.exerEncodeHandlers, frame.value.type->kind, &frame);
     if (frame.modes & kAnyAttribute) fail(world_, Row::XmlBadAnyAttribute, "");
-    _isEmptyAllowed(frame.value.type);
+    _isEmptyAllowed(frame.value);
 }
 
-}  // namespace qorvun
+}  // namespace qorvun::exer
 
 using namespace qorvun;
+using namespace qorvun::exer;
 
 int zeqEXEREncode(ZeqGlobal* record, int pdunum, void* value, DataBuffer* output, uint32_t flags) {
-    static constexpr EncodeRule kRule{
-        .walk =
-            [](World& world, EncodeCall& call, Output& out) {
-                const auto number = static_cast<int>(world.record->pduNumber);
-                return ExerEncoder(world, out).encode_document(number, call.value);
-            },
-        .isChecked =
-            [](World& world, int number, const TypeRef& type) {
-                return has(ExerDescription(world).pdu_info(number, type), ZEQ_EXER_CHECKED);
-            },
-        .typeName = name_in_message};
+    static constexpr EncodeRule kRule{.walk =
+                                          [](World& world, EncodeCall& call, Output& out) {
+                                              const auto number = static_cast<int>(world.record->pduNumber);
+                                              return Encoder(world, out).encode_document(number, call.value);
+                                          },
+                                      .isChecked =
+                                          [](World& world, int number, const TypeRef& type) {
+                                              return has(Description(world).pdu_info(number, type),
+                                                         ZEQ_EXER_CHECKED);
+                                          },
+                                      .typeName = name_in_message};
     constexpr uint32_t kAlsoOfWorld = COMPACT_XER_ENCODING | ZEQ_CHECK_STORED_XML |
                                       ZEQ_DECLARE_ALL_NAMESPACES | AUTOMATIC_ENCDEC | NOCONSTRAIN |
                                       DETERMINE_ENC_LENGTH;

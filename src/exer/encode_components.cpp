@@ -8,13 +8,13 @@
 #include "model/names.h"
 #include "values/contents_check.h"
 
-namespace qorvun {
+namespace qorvun::exer {
 
 // ---- components
 
 // Whether a component is there, and is neither written in the start tag nor one of the special lists.
-bool ExerEncoder::stands_in_content(const ValueRef& sequence, const ExerTypeInfo& description,
-                                    unsigned index) const {
+bool Encoder::stands_in_content(const ValueRef& sequence, const ExerTypeInfo& description,
+                                unsigned index) const {
     const FieldRecord& field = sequence.type.fields()[index];
     if (removed(field) || has(info(field), ZEQ_EXER_ATTRIBUTE)) return false;
     if (index < special_components(description) || index == order_component(description) ||
@@ -23,8 +23,8 @@ bool ExerEncoder::stands_in_content(const ValueRef& sequence, const ExerTypeInfo
     return is_sent(world_.schema, field, sequence.place, sequence.type->fieldWidth);
 }
 
-[[gnu::always_inline]] inline void ExerEncoder::encode_component(ExerValueFrame& frame, const ExerPlan& plan,
-                                                                 unsigned index, SpecialList* order) {
+[[gnu::always_inline]] inline void Encoder::encode_component(ExerValueFrame& frame, const EncodePlan& plan,
+                                                             unsigned index, SpecialList* order) {
     const FieldRecord& field = frame.value.type.fields()[index];
     const PartPlan& part = plan.parts[index];
     frame.enter(field, index + 1);
@@ -38,8 +38,8 @@ bool ExerEncoder::stands_in_content(const ValueRef& sequence, const ExerTypeInfo
     _zeq_eex_Type(inner, {isNil ? std::string_view() : part.name, frame.breaks_lines() && !isSimple});
 }
 
-[[gnu::always_inline]] inline void ExerEncoder::encode_in_sequence(ExerValueFrame& frame,
-                                                                   const ExerPlan& plan) {
+[[gnu::always_inline]] inline void Encoder::encode_in_sequence(ExerValueFrame& frame,
+                                                               const EncodePlan& plan) {
     const FieldRecord* const fields = frame.value.type.fields().data();
     const bool takesUsual = frame.takes_usual_elements() && !has(frame.info, ZEQ_EXER_SIMPLE_CONTENT);
     for (unsigned i = 0; i < plan.parts.size(); ++i) {
@@ -55,11 +55,11 @@ bool ExerEncoder::stands_in_content(const ValueRef& sequence, const ExerTypeInfo
     }
 }
 
-void ExerEncoder::encode_components(ExerValueFrame& frame) {
+void Encoder::encode_components(ExerValueFrame& frame) {
     const ExerTypeInfo& sequence = frame.info;
     if (has(sequence, ZEQ_EXER_USE_QNAME)) return call(ExerVariant::QName, frame);
     const TypeRef& type = frame.value.type;
-    const ExerPlan& plan = plans_.of(type);
+    const EncodePlan& plan = plans_.of(type);
     if (!frame.name && extensible(type.record()) && has_additions(type.record()))
         check_additions(world_, frame, frame.value);
 
@@ -102,7 +102,7 @@ uint64_t SpecialList::size() const {
 
 // One text stands before the first element, and one behind each (X.693 25.3.1). The elements may lie deep in
 // components that have none of their own, so the path for messages is made anew.
-void ExerEncoder::_zeq_eex_enc_embed_value(SpecialList& texts) {
+void Encoder::_zeq_eex_enc_embed_value(SpecialList& texts) {
     const FieldRecord& field = texts.sequence.value.type.fields()[texts.component];
     const Restore context(world_.call.errorContext);
     world_.call.errorContext = texts.sequence.parent;
@@ -119,7 +119,7 @@ void ExerEncoder::_zeq_eex_enc_embed_value(SpecialList& texts) {
 }
 
 // Under USE-NIL the components of the content take the texts and the order of this SEQUENCE.
-void ExerEncoder::encode_special_components(ExerValueFrame& frame, const ExerPlan& plan) {
+void Encoder::encode_special_components(ExerValueFrame& frame, const EncodePlan& plan) {
     const Restore outerTexts(frame.embedded);
     std::optional<SpecialList> texts, ownOrder;
     if (has(frame.info, ZEQ_EXER_EMBED_VALUES)) {
@@ -148,7 +148,7 @@ void ExerEncoder::encode_special_components(ExerValueFrame& frame, const ExerPla
 }
 
 // The component that the next item of the order names.
-unsigned ExerEncoder::ordered_component(const ExerValueFrame& frame, SpecialList& order) const {
+unsigned Encoder::ordered_component(const ExerValueFrame& frame, SpecialList& order) const {
     const int64_t enumerator = enumerated_value(followed(order.take()));
     const uint64_t count = frame.type->count;
     uint64_t index = static_cast<uint64_t>(enumerator) + special_components(frame.info);
@@ -163,7 +163,7 @@ unsigned ExerEncoder::ordered_component(const ExerValueFrame& frame, SpecialList
 }
 
 // The order names each component that is there, once (X.693 35.3). Relayed extensions have no name in it.
-void ExerEncoder::encode_in_order(ExerValueFrame& frame, const ExerPlan& plan, SpecialList& order) {
+void Encoder::encode_in_order(ExerValueFrame& frame, const EncodePlan& plan, SpecialList& order) {
     const std::span<const FieldRecord> fields = frame.value.type.fields();
     auto* const written = static_cast<bool*>(allcWork(world_, fields.size()));
     const auto isDue = [&](unsigned i) {
@@ -193,11 +193,11 @@ static bool is_relayed_element(const DataBuffer& kept) {
     return kept.length && kept.value && *static_cast<const char*>(kept.value) == '<';
 }
 
-bool ExerEncoder::holds_relayed_elements(const ValueRef& holder) const {
+bool Encoder::holds_relayed_elements(const ValueRef& holder) const {
     return std::ranges::any_of(RelayedExtensions::kept(world_, holder), is_relayed_element);
 }
 
-void ExerEncoder::write_relayed_elements(ExerValueFrame& holder, bool ownLines) {
+void Encoder::write_relayed_elements(ExerValueFrame& holder, bool ownLines) {
     const bool inChoice = holder.outer->value.type.kind() == Kind::Choice;
     for (const DataBuffer& kept : kept_texts(holder)) {
         if (!inChoice && !is_relayed_element(kept)) continue;
@@ -211,7 +211,7 @@ void ExerEncoder::write_relayed_elements(ExerValueFrame& holder, bool ownLines) 
 }
 
 // They have been written, so each is one element.
-void ExerEncoder::check_relayed_elements(const ExerValueFrame& holder) {
+void Encoder::check_relayed_elements(const ExerValueFrame& holder) {
     const WorkMark mark = world_.work.mark;
     std::optional<Rivals> rivals;
     size_t count = 0;
@@ -225,7 +225,7 @@ void ExerEncoder::check_relayed_elements(const ExerValueFrame& holder) {
     release_work(world_, mark);
 }
 
-void ExerEncoder::check_kept_alternative(const ExerValueFrame& choice, std::string_view name) {
+void Encoder::check_kept_alternative(const ExerValueFrame& choice, std::string_view name) {
     const WorkMark mark = world_.work.mark;
     for (const DataBuffer& kept : RelayedExtensions::kept(world_, selected(choice.value).value))
         if (passes_for_known_type(choice, name, KeptTag(world_, description_, prefixes_, text_of(kept))))
@@ -233,14 +233,14 @@ void ExerEncoder::check_kept_alternative(const ExerValueFrame& choice, std::stri
     release_work(world_, mark);
 }
 
-void ExerEncoder::write_relayed_attributes(ExerValueFrame& holder) {
+void Encoder::write_relayed_attributes(ExerValueFrame& holder) {
     for (const DataBuffer& kept : kept_texts(holder)) {
         holder.contents = {static_cast<const uint8_t*>(kept.value), kept.length};
         if (!is_relayed_element(kept)) call(ExerVariant::AnyAttribute, holder);
     }
 }
 
-std::span<const DataBuffer> ExerEncoder::kept_texts(const ExerValueFrame& holder) const {
+std::span<const DataBuffer> Encoder::kept_texts(const ExerValueFrame& holder) const {
     const std::span<const DataBuffer> all = RelayedExtensions::kept(world_, as_held(holder.value));
     for (const DataBuffer& kept : all)
         if (kept.length && !kept.value) fail(world_, Row::NullPointerInValue);
@@ -250,14 +250,14 @@ std::span<const DataBuffer> ExerEncoder::kept_texts(const ExerValueFrame& holder
 // ---- alternatives
 
 // Of the one value inside a CHOICE or an open type. An item that has no element has begun the line already.
-bool ExerEncoder::has_own_line_in(const ExerValueFrame& frame) const {
+bool Encoder::has_own_line_in(const ExerValueFrame& frame) const {
     const bool isBareItem = !frame.name && frame.outer && has(frame.outer->info, ZEQ_EXER_NAMES_ITEMS);
     return frame.breaks_lines() && (!isBareItem || has(frame.info, ZEQ_EXER_UNTAGGED));
 }
 
-void ExerEncoder::encode_choice(ExerValueFrame& frame) {
+void Encoder::encode_choice(ExerValueFrame& frame) {
     const ExerTypeInfo& choice = frame.info;
-    const ExerPlan& plan = plans_.of(frame.value.type);
+    const EncodePlan& plan = plans_.of(frame.value.type);
     const Alternative alternative = chosen(frame.value);
     const bool isHolder = alternative.field == plan.holder, usesType = has(choice, ZEQ_EXER_USE_TYPE);
     const bool sharesElement = usesType || has(choice, ZEQ_EXER_USE_UNION);
@@ -287,9 +287,10 @@ void ExerEncoder::encode_choice(ExerValueFrame& frame) {
     }
 }
 
-}  // namespace qorvun
+}  // namespace qorvun::exer
 
 using namespace qorvun;
+using namespace qorvun::exer;
 
 void _zeq_eex_seq(ExerValueFrame* frame) {
     frame->encoder.encode_components(*frame);

@@ -18,7 +18,7 @@
 #include "values/oid/oid_iri.h"
 #include "xml/empty_values.h"
 
-namespace qorvun {
+namespace qorvun::exer {
 
 namespace {
 
@@ -47,7 +47,7 @@ bool _allowWsForEmpty(const TypeRef& type, const ExerTypeInfo& info) {
 
 }  // namespace
 
-bool ExerEncoder::_zeq_eex_is_empty_val(const ValueRef& value, const ExerTypeInfo& description) const {
+bool Encoder::_zeq_eex_is_empty_val(const ValueRef& value, const ExerTypeInfo& description) const {
     const KindTraits& traits = value.type.traits();
     if (traits.segment != Kind::Skipped) return false;
     switch (traits.family) {
@@ -89,7 +89,7 @@ bool ExerEncoder::_zeq_eex_is_empty_val(const ValueRef& value, const ExerTypeInf
 }
 
 // Refuses the kinds that have no empty value.
-void ExerEncoder::_isEmptyAllowed(const ValueRef& value) const {
+void Encoder::_isEmptyAllowed(const ValueRef& value) const {
     const TypeRef& type = value.type;
     switch (type.family()) {
         case Family::Any:
@@ -112,12 +112,12 @@ void ExerEncoder::_isEmptyAllowed(const ValueRef& value) const {
     }
 }
 
-Content ExerEncoder::blank_if(bool allowed) const {
+Content Encoder::blank_if(bool allowed) const {
     if (!allowed) fail(world_, Row::XmlEmptyWithDefault);
     return Content::Blank;
 }
 
-Content ExerEncoder::content_of(const ValueRef& value, const ExerTypeInfo& description) {
+Content Encoder::content_of(const ValueRef& value, const ExerTypeInfo& description) {
     const bool isEmpty = _zeq_eex_is_empty_val(value, description);
     if (isEmpty) _isEmptyAllowed(value);
     // To write nothing would lose the component, or the whole document.
@@ -130,7 +130,7 @@ Content ExerEncoder::content_of(const ValueRef& value, const ExerTypeInfo& descr
 
 // Whether no content stands for the value: it equals the DEFAULT-FOR-EMPTY value or, without one, is empty.
 // Of a SEQUENCE that has one text as its content, only that counts.
-bool ExerEncoder::_zeq_eex_cmp_default_value(const ValueRef& value, const ExerTypeInfo& description) {
+bool Encoder::_zeq_eex_cmp_default_value(const ValueRef& value, const ExerTypeInfo& description) {
     ValueRef compared = value;
     const ExerTypeInfo* ofCompared = &description;
     if (value.type.family() == Family::Components) {
@@ -155,8 +155,8 @@ bool ExerEncoder::_zeq_eex_cmp_default_value(const ValueRef& value, const ExerTy
 }
 
 // Whether a value writes nothing at all, not even tags.
-bool ExerEncoder::_zeq_eex_is_empty_enc(const ValueRef& value, const ExerTypeInfo& description,
-                                        const ExerTypeInfo& outer, bool inChoice) {
+bool Encoder::_zeq_eex_is_empty_enc(const ValueRef& value, const ExerTypeInfo& description,
+                                    const ExerTypeInfo& outer, bool inChoice) {
     const bool isUntagged = has(description, ZEQ_EXER_UNTAGGED);
     if (value.type.family() == Family::Components) {
         if (!isUntagged) return false;
@@ -185,7 +185,7 @@ bool ExerEncoder::_zeq_eex_is_empty_enc(const ValueRef& value, const ExerTypeInf
 }
 
 // Whether a decoder passes over a blank that is all the content of this value.
-bool ExerEncoder::_zeq_eex_allow_ws_for_empty(const ValueRef& value, const ExerTypeInfo& description) const {
+bool Encoder::_zeq_eex_allow_ws_for_empty(const ValueRef& value, const ExerTypeInfo& description) const {
     if (_zeq_eex_is_empty_val(value, description)) return _allowWsForEmpty(value.type, description);
     if (value.type.family() == Family::Components) {
         const std::span<const FieldRecord> fields = value.type.fields();
@@ -203,7 +203,7 @@ bool ExerEncoder::_zeq_eex_allow_ws_for_empty(const ValueRef& value, const ExerT
 
 // ---- SEQUENCE and SET
 
-Content ExerEncoder::content_of_sequence(ExerValueFrame& frame, const ExerPlan& plan) {
+Content Encoder::content_of_sequence(ExerValueFrame& frame, const EncodePlan& plan) {
     const ExerTypeInfo& sequence = frame.info;
     const unsigned specials = special_components(sequence);
     if (plan.hasMandatoryElement && !sequence.extra && !specials) return Content::Some;
@@ -227,7 +227,7 @@ Content ExerEncoder::content_of_sequence(ExerValueFrame& frame, const ExerPlan& 
     return content;
 }
 
-Content ExerEncoder::content_of_components(ExerValueFrame& frame, const ExerPlan& plan, bool isDefault) {
+Content Encoder::content_of_components(ExerValueFrame& frame, const EncodePlan& plan, bool isDefault) {
     const ExerTypeInfo& sequence = frame.info;
     const bool isMixed = has(sequence, ZEQ_EXER_EMBED_VALUES);
     if (special_components(sequence) && !isDefault) return Content::Some;
@@ -253,4 +253,4 @@ Content ExerEncoder::content_of_components(ExerValueFrame& frame, const ExerPlan
     return content;
 }
 
-}  // namespace qorvun
+}  // namespace qorvun::exer

@@ -3,7 +3,7 @@
 #include "exer/encode_usual.h"
 #include "xml/type_names.h"
 
-namespace qorvun {
+namespace qorvun::exer {
 
 namespace {
 
@@ -17,7 +17,7 @@ struct ItemLayout {
     uint8_t modes = 0;
 };
 
-ItemLayout layout_of(const ExerValueFrame& list, const ExerPlan& plan, const TypeRef& item,
+ItemLayout layout_of(const ExerValueFrame& list, const EncodePlan& plan, const TypeRef& item,
                      const ExerTypeInfo& info) {
     const bool isList = has(list.info, ZEQ_EXER_LIST), holdsQNames = has(list.info, ZEQ_EXER_HOLDS_QNAMES);
     const bool namesItems = !isList && has(list.info, ZEQ_EXER_NAMES_ITEMS),
@@ -45,14 +45,14 @@ ItemLayout layout_of(const ExerValueFrame& list, const ExerPlan& plan, const Typ
 }  // namespace
 
 // An array is refused at once when it is too long; a linked list when the walk gets there.
-Elements ExerEncoder::checked_items(const ValueRef& list) const {
+Elements Encoder::checked_items(const ValueRef& list) const {
     const Elements items(list);
     if (items.in_array() && items.array()) check_size(list, items.count());
     return items;
 }
 
-void ExerEncoder::encode_items(ExerValueFrame& frame) {
-    const ExerPlan& plan = plans_.of(frame.value.type);
+void Encoder::encode_elements(ExerValueFrame& frame) {
+    const EncodePlan& plan = plans_.of(frame.value.type);
     const Elements items = checked_items(frame.value);
     const ExerTypeInfo& info = description_.info(items.type().index());
     const ItemLayout layout = layout_of(frame, plan, items.type(), info);
@@ -99,9 +99,9 @@ void ExerEncoder::encode_items(ExerValueFrame& frame) {
     if ((frame.name || isList) && frame.breaks_lines() && !holdsQNames) out_.new_line(frame.level);
 }
 
-}  // namespace qorvun
+}  // namespace qorvun::exer
 
 void _zeq_eex_unbnd_seqof(ExerValueFrame* frame) {
-    frame->encoder.encode_items(*frame);
+    frame->encoder.encode_elements(*frame);
 }
 QORVUN_ALSO_NAMED(_zeq_eex_unbnd_seqof, _zeq_eex_link_seqof, _zeq_eex_dlink_seqof);

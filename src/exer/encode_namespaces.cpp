@@ -6,12 +6,11 @@
 #include "exer/encoder.h"
 #include "xml/empty_values.h"
 
-namespace qorvun {
+namespace qorvun::exer {
 
 // Returns whether other values of the type may use other namespaces; if not, one item stands for a whole
 // list.
-bool ExerEncoder::_zeq_eex_coll_ns_decl(const ValueRef& held, const ExerTypeInfo& description,
-                                        bool isAttribute) {
+bool Encoder::_zeq_eex_coll_ns_decl(const ValueRef& held, const ExerTypeInfo& description, bool isAttribute) {
     const ValueRef value = held.follow();
     if (!value.place) return false;
     prefixes_.mark(description.namespaceIndex, isAttribute);
@@ -53,7 +52,7 @@ bool ExerEncoder::_zeq_eex_coll_ns_decl(const ValueRef& held, const ExerTypeInfo
     }
 }
 
-bool ExerEncoder::collect_from_components(const ValueRef& value, const ExerTypeInfo& description) {
+bool Encoder::collect_from_components(const ValueRef& value, const ExerTypeInfo& description) {
     const unsigned nil = nil_component(description), anyAttributes = any_attributes_component(description);
     const std::span<const FieldRecord> fields = value.type.fields();
     bool varies = has(description, ZEQ_EXER_USE_NIL);
@@ -71,9 +70,9 @@ bool ExerEncoder::collect_from_components(const ValueRef& value, const ExerTypeI
     return varies;
 }
 
-void ExerEncoder::collect_from_pdu(int64_t pdunum, uint8_t* value) {
+void Encoder::collect_from_pdu(int64_t pdunum, uint8_t* value) {
     const TypeRef type = find_pdu(world_, pdunum, true);
     if (type && value) _zeq_eex_coll_ns_decl({type, value}, description_.pdu_info(pdunum, type));
 }
 
-}  // namespace qorvun
+}  // namespace qorvun::exer

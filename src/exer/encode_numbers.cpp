@@ -4,7 +4,7 @@
 #include "model/enumerators.h"
 #include "xml/write_real.h"
 
-namespace qorvun {
+namespace qorvun::exer {
 
 namespace {
 
@@ -48,7 +48,7 @@ void write_real_in(ExerValueFrame& frame, RealForm form) {
 
 }  // namespace
 
-void ExerEncoder::write_number(ExerValueFrame& frame) {
+void Encoder::write_number(ExerValueFrame& frame) {
     const ValueRef& value = frame.value;
     const bool mustBeListed =
         value.type.kind() == Kind::Enumerated ||
@@ -62,7 +62,7 @@ void ExerEncoder::write_number(ExerValueFrame& frame) {
     write_digits(out_, value, frame.surroundings());
 }
 
-void ExerEncoder::write_named_value(ExerValueFrame& frame) {
+void Encoder::write_named_value(ExerValueFrame& frame) {
     const ValueRef& value = frame.value;
     const Family family = value.type.family();
     const char* name = family == Family::Boolean
@@ -79,9 +79,10 @@ void ExerEncoder::write_named_value(ExerValueFrame& frame) {
     write_utf8_text(out_, name, text_policy(frame));
 }
 
-}  // namespace qorvun
+}  // namespace qorvun::exer
 
 using namespace qorvun;
+using namespace qorvun::exer;
 
 void _zeq_eex_int(ExerValueFrame* frame) {
     const ExerTypeInfo& info = frame->info;

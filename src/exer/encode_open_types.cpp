@@ -7,10 +7,10 @@
 #include "qorvun/xml.h"
 #include "xml/stored_xml.h"
 
-namespace qorvun {
+namespace qorvun::exer {
 
 // The value inside an open type with fixed contents stands for that type, and takes its name.
-void ExerEncoder::_zeq_ex_encode_PDU(ExerValueFrame& frame, int64_t pdunum, uint8_t* value, bool ownLine) {
+void Encoder::_zeq_ex_encode_PDU(ExerValueFrame& frame, int64_t pdunum, uint8_t* value, bool ownLine) {
     const TypeRef type = require_pdu(world_, pdunum, Row::PduNumberOutOfRange, true);
     ExerValueFrame inner(frame, {type, value}, description_.pdu_info(pdunum, type));
     inner.kind = FrameKind::Pdu;
@@ -27,7 +27,7 @@ void ExerEncoder::_zeq_ex_encode_PDU(ExerValueFrame& frame, int64_t pdunum, uint
 
 // Where no tags are written around the text, a second element would be the value's sibling, and so may one
 // with a sibling's name. An UNTAGGED open type takes any element, one with fixed contents only its own.
-void ExerEncoder::check_bare_element(const ExerValueFrame& frame, const StoredXml& xml) {
+void Encoder::check_bare_element(const ExerValueFrame& frame, const StoredXml& xml) {
     if (xml.element_names().size() > 1) fail(world_, Row::ValueMisencoded);
     const WorkMark mark = world_.work.mark;
     const std::string_view fromTag(xml.element_names().front().data() - 1, xml.text().end());
@@ -40,7 +40,7 @@ void ExerEncoder::check_bare_element(const ExerValueFrame& frame, const StoredXm
 }
 
 // False when the octets are to be written as digits.
-bool ExerEncoder::write_stored_xml(ExerValueFrame& frame, std::span<const uint8_t> stored) {
+bool Encoder::write_stored_xml(ExerValueFrame& frame, std::span<const uint8_t> stored) {
     if (stores_binary(world_)) {
         // No decoder looks for digits between the elements of other values.
         if (!frame.name && has(frame.info, ZEQ_EXER_UNTAGGED) && !(frame.modes & kOnlyText))
@@ -58,7 +58,7 @@ bool ExerEncoder::write_stored_xml(ExerValueFrame& frame, std::span<const uint8_
     return true;
 }
 
-void ExerEncoder::encode_stored(ExerValueFrame& frame, std::span<const uint8_t> stored) {
+void Encoder::encode_stored(ExerValueFrame& frame, std::span<const uint8_t> stored) {
     const bool isBase64 = has(frame.info, ZEQ_EXER_BASE64);
     const bool mayBeXml = !(isBase64 && frame.value.type.family() == Family::OpenType) &&
                           !(frame.modes & (kInAttribute | kInList));
@@ -77,7 +77,7 @@ void ExerEncoder::encode_stored(ExerValueFrame& frame, std::span<const uint8_t> 
     prefixes_.leave(scope);
 }
 
-void ExerEncoder::encode_open_type(ExerValueFrame& frame) {
+void Encoder::encode_open_type(ExerValueFrame& frame) {
     const OpenTypeRef open(frame.value);
     if (open.encoding() && open.length()) return encode_stored(frame, {open.encoding(), open.length()});
 
@@ -95,7 +95,7 @@ void ExerEncoder::encode_open_type(ExerValueFrame& frame) {
 // ---- contents constraints
 
 // The size of the string is that of the value's element, without the line breaks around it.
-void ExerEncoder::encode_contained_value(ExerValueFrame& frame) {
+void Encoder::encode_contained_value(ExerValueFrame& frame) {
     const ContainedRef contained(frame.value);
     const ExerTypeInfo& pdu = description_.pdu_info(contained.pdu_number(), contained.decoded_type());
     const bool ownLine = frame.breaks_lines(), hasElement = !has(pdu, ZEQ_EXER_UNTAGGED);
@@ -111,7 +111,7 @@ void ExerEncoder::encode_contained_value(ExerValueFrame& frame) {
     if (ownLine && !has(frame.info, ZEQ_EXER_UNTAGGED)) out_.new_line(level);
 }
 
-void ExerEncoder::encode_containing(ExerValueFrame& frame) {
+void Encoder::encode_contained(ExerValueFrame& frame) {
     const ContainedRef contained(frame.value);
     const ExerTypeInfo& ofString = info(frame.value.type.fields().front());
     if (!encodes_contained(contained)) {
@@ -140,9 +140,10 @@ void ExerEncoder::encode_containing(ExerValueFrame& frame) {
     _zeq_eex_Type(string, {});
 }
 
-}  // namespace qorvun
+}  // namespace qorvun::exer
 
 using namespace qorvun;
+using namespace qorvun::exer;
 
 void _zeq_eex_opentype(ExerValueFrame* frame) {
     frame->encoder.encode_open_type(*frame);
@@ -154,5 +155,5 @@ void _zeq_eex_unbnd_any(ExerValueFrame* frame) {
 }
 
 void _zeq_eex_containing(ExerValueFrame* frame) {
-    frame->encoder.encode_containing(*frame);
+    frame->encoder.encode_contained(*frame);
 }

@@ -4,7 +4,7 @@
 #include "xml/plain_text.h"
 #include "xml/type_names.h"
 
-namespace qorvun {
+namespace qorvun::exer {
 
 namespace {
 
@@ -21,7 +21,7 @@ bool is_mandatory_element(const FieldRecord& field, const ExerTypeInfo& info) {
 }
 
 UsualElement usual_with_fields(const World& world, const TypeRef& type) {
-    const ExerDescription description(world);
+    const Description description(world);
     size_t attributes = 0, untagged = 0, mandatoryElements = 0;
     for (const FieldRecord& field : type.fields()) {
         const ExerTypeInfo& info = description.info(field);
@@ -59,7 +59,7 @@ UsualElement usual_element(const World& world, const TypeRef& type, const ExerTy
 }
 
 PartPlan plan_part(World& world, const TypeRef& type, std::string_view name) {
-    const ExerTypeInfo& info = ExerDescription(world).info(type.index());
+    const ExerTypeInfo& info = Description(world).info(type.index());
     PartPlan part{
         .name = name, .type = &type.record(), .info = &info, .isAttribute = has(info, ZEQ_EXER_ATTRIBUTE)};
     if (!name.empty() && name.size() <= PartPlan::kBlock) part.usual = usual_element(world, type, info);
@@ -68,11 +68,11 @@ PartPlan plan_part(World& world, const TypeRef& type, std::string_view name) {
     return part;
 }
 
-void plan_fields(World& world, const TypeRef& type, ExerPlan& plan) {
+void plan_fields(World& world, const TypeRef& type, EncodePlan& plan) {
     plan.holder = relay_holder(type);
     WorkVec<PartPlan> parts(world, type.fields().size());
     for (const FieldRecord& field : type.fields()) {
-        const ExerTypeInfo& info = ExerDescription(world).info(field);
+        const ExerTypeInfo& info = Description(world).info(field);
         PartPlan part = plan_part(world, world.type(field.type),
                                   padded(world, xml_component_name(world.schema, field, info)));
         part.isMandatoryElement = is_mandatory_element(field, info);
@@ -85,9 +85,9 @@ void plan_fields(World& world, const TypeRef& type, ExerPlan& plan) {
 }
 
 // A NULL is nothing but its element, so it always has one.
-void plan_items(World& world, const TypeRef& type, ExerPlan& plan) {
+void plan_items(World& world, const TypeRef& type, EncodePlan& plan) {
     const TypeRef item = type.element();
-    const ExerTypeInfo& info = ExerDescription(world).info(item.index());
+    const ExerTypeInfo& info = Description(world).info(item.index());
     const bool isBare = has(info, ZEQ_EXER_BARE_ITEM);
     if (type->universalTag && !isBare)
         plan.itemIdentifier = &world.schema.field(static_cast<unsigned>(type->universalTag - 1));
@@ -101,8 +101,8 @@ void plan_items(World& world, const TypeRef& type, ExerPlan& plan) {
 
 }  // namespace
 
-ExerPlan ExerPlans::work_out(const TypeRef& type) {
-    ExerPlan plan;
+EncodePlan EncodePlans::work_out(const TypeRef& type) {
+    EncodePlan plan;
     const bool isList = type.family() == Family::SetOf || type.family() == Family::SequenceOf;
     if (isList)
         plan_items(world_, type, plan);
@@ -112,4 +112,4 @@ ExerPlan ExerPlans::work_out(const TypeRef& type) {
     return plan;
 }
 
-}  // namespace qorvun
+}  // namespace qorvun::exer

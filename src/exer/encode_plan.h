@@ -4,7 +4,7 @@
 #include "core/plans.h"
 #include "exer/description.h"
 
-namespace qorvun {
+namespace qorvun::exer {
 
 // What is known beforehand of the element of most values. No instruction touches it but for its name.
 enum class UsualElement : uint8_t {
@@ -31,7 +31,7 @@ struct PartPlan {
     bool isMandatoryElement = false;
 };
 
-struct ExerPlan {
+struct EncodePlan {
     bool isWorkedOut = false;
 
     // ---- SET, SEQUENCE, CHOICE
@@ -45,22 +45,22 @@ struct ExerPlan {
     PartPlan item = {};
 };
 
-class ExerPlans {
+class EncodePlans {
 public:
-    explicit ExerPlans(World& world) : world_(world), plans_(plans_of<ExerPlan>(world)) {}
+    explicit EncodePlans(World& world) : world_(world), plans_(plans_of<EncodePlan>(world)) {}
 
-    const ExerPlan& of(const TypeRef& type) {
-        ExerPlan& plan = plans_[type.index()];
+    const EncodePlan& of(const TypeRef& type) {
+        EncodePlan& plan = plans_[type.index()];
         if (!plan.isWorkedOut) [[unlikely]]
             plan = work_out(type);
         return plan;
     }
 
 private:
-    ExerPlan work_out(const TypeRef& type);
+    EncodePlan work_out(const TypeRef& type);
 
     World& world_;
-    ExerPlan* plans_;
+    EncodePlan* plans_;
 };
 
-}  // namespace qorvun
+}  // namespace qorvun::exer

@@ -10,7 +10,7 @@
 #include "xml/stored_xml.h"
 #include "xml/white_space.h"
 
-namespace qorvun {
+namespace qorvun::exer {
 
 namespace {
 
@@ -23,7 +23,7 @@ void check_local_name(World& world, std::string_view name) {
 // ---- QNames
 
 // While the start tag is open: the namespaces of the QNames that will stand in this value's own text.
-void ExerEncoder::declare_qnames(const ValueRef& value, const ExerTypeInfo& description) {
+void Encoder::declare_qnames(const ValueRef& value, const ExerTypeInfo& description) {
     const auto visit = [&](const ValueRef& held, const ExerTypeInfo& inner) {
         const ValueRef part = followed(held);
         if (!has_empty_value(inner) || has(description, ZEQ_EXER_LIST) ||
@@ -53,7 +53,7 @@ void ExerEncoder::declare_qnames(const ValueRef& value, const ExerTypeInfo& desc
     }
 }
 
-void ExerEncoder::encode_qname(ExerValueFrame& frame) {
+void Encoder::encode_qname(ExerValueFrame& frame) {
     const WorkMark mark = world_.work.mark;
     const std::span<const FieldRecord> fields = frame.value.type.fields();
     if (is_present(fields[0], frame.value.place, frame.type->fieldWidth)) {
@@ -144,8 +144,7 @@ bool is_attribute_value(World& world, std::string_view text) {
 
 // An attribute that a value brings must not speak for its type, or stand in for a component. One that the tag
 // has anyway is refused as a repetition.
-void ExerEncoder::check_attribute_name(const ExerValueFrame& frame, std::string_view uri,
-                                       std::string_view name) {
+void Encoder::check_attribute_name(const ExerValueFrame& frame, std::string_view uri, std::string_view name) {
     const bool isItem = frame.modes & kAnyAttribute;
     const ExerValueFrame& sequence = isItem ? *frame.outer->outer : *frame.outer;
     if (sequence.value.type.family() != Family::Components) return;
@@ -165,7 +164,7 @@ void ExerEncoder::check_attribute_name(const ExerValueFrame& frame, std::string_
     if (isMistaken) fail(world_, Row::ValueMisencoded);
 }
 
-void ExerEncoder::write_any_attribute(ExerValueFrame& frame) {
+void Encoder::write_any_attribute(ExerValueFrame& frame) {
     const std::string_view text = as_text(frame.contents);
     const std::optional<AnyAttribute> item = _zeq_eex_scan_anyattr(text);
     const bool isDeclaration = item && item->uri.empty() && item->name == "xmlns";
@@ -213,7 +212,7 @@ void check_element_name(World& world, std::string_view name) {
 
 // It is in a namespace that the wildcard allows (X.693 19.2), and no component's by its name. An element
 // without a namespace keeps to none where the default one would not be allowed.
-void ExerEncoder::write_wildcard_element(ExerValueFrame& frame, const StoredXml& xml) {
+void Encoder::write_wildcard_element(ExerValueFrame& frame, const StoredXml& xml) {
     const std::string_view text = xml.text();
     const WorkMark mark = world_.work.mark;
     const auto* const restriction = details_of<NamespaceRestriction>(frame.info);
@@ -231,7 +230,7 @@ void ExerEncoder::write_wildcard_element(ExerValueFrame& frame, const StoredXml&
     out_.write(text.substr(behindName));
 }
 
-void ExerEncoder::write_any_element(ExerValueFrame& frame) {
+void Encoder::write_any_element(ExerValueFrame& frame) {
     const std::string_view text = as_text(frame.contents);
     const auto require = [&](bool holds) {
         if (!holds) fail_quoting(world_, Row::XmlBadAnyElement, text.substr(0, kQuoted));
@@ -249,7 +248,7 @@ void ExerEncoder::write_any_element(ExerValueFrame& frame) {
     frame.wroteElement = true;
 }
 
-}  // namespace qorvun
+}  // namespace qorvun::exer
 
 void _zeq_eex_qname_seq(ExerValueFrame* frame) {
     frame->encoder.encode_qname(*frame);

@@ -3,9 +3,9 @@
 #include "codec/components.h"
 #include "exer/encode_usual.h"
 
-namespace qorvun {
+namespace qorvun::exer {
 
-Content ExerEncoder::fill_start_tag(ExerValueFrame& frame) {
+Content Encoder::fill_start_tag(ExerValueFrame& frame) {
     const Family family = frame.value.type.family();
     if (family == Family::Choice) return fill_choice_tag(frame);
     if (family == Family::Components && !has(frame.info, ZEQ_EXER_USE_QNAME))
@@ -17,9 +17,9 @@ Content ExerEncoder::fill_start_tag(ExerValueFrame& frame) {
 
 // ---- SEQUENCE and SET
 
-Content ExerEncoder::_zeq_eex_enc_seq_attrs(ExerValueFrame& frame) {
+Content Encoder::_zeq_eex_enc_seq_attrs(ExerValueFrame& frame) {
     const TypeRef& type = frame.value.type;
-    const ExerPlan& plan = plans_.of(type);
+    const EncodePlan& plan = plans_.of(type);
     if (extensible(type.record()) && has_additions(type.record()))
         check_additions(world_, frame, frame.value);
     const Content content = content_of_sequence(frame, plan);
@@ -35,7 +35,7 @@ Content ExerEncoder::_zeq_eex_enc_seq_attrs(ExerValueFrame& frame) {
     return content;
 }
 
-void ExerEncoder::write_attributes(ExerValueFrame& frame, const ExerPlan& plan) {
+void Encoder::write_attributes(ExerValueFrame& frame, const EncodePlan& plan) {
     const FieldRecord* const fields = frame.value.type.fields().data();
     for (unsigned i = 0; i < plan.parts.size(); ++i) {
         const PartPlan& part = plan.parts[i];
@@ -53,7 +53,7 @@ void ExerEncoder::write_attributes(ExerValueFrame& frame, const ExerPlan& plan) 
 }
 
 // Of one component that is there; most have none.
-void ExerEncoder::write_attributes_of(ExerValueFrame& frame, const ExerPlan& plan, unsigned index) {
+void Encoder::write_attributes_of(ExerValueFrame& frame, const EncodePlan& plan, unsigned index) {
     const FieldRecord& field = frame.value.type.fields()[index];
     const PartPlan& part = plan.parts[index];
     const bool isHolder = &field == plan.holder, isAny = index == any_attributes_component(frame.info);
@@ -70,7 +70,7 @@ void ExerEncoder::write_attributes_of(ExerValueFrame& frame, const ExerPlan& pla
 }
 
 // Up to the quotation mark that opens the value.
-void ExerEncoder::begin_attribute(unsigned row, std::string_view name) {
+void Encoder::begin_attribute(unsigned row, std::string_view name) {
     if (attributes_.is_watching()) {
         const char* const uri = description_.uri(row);
         attributes_.add(uri ? uri : "", name);
@@ -80,7 +80,7 @@ void ExerEncoder::begin_attribute(unsigned row, std::string_view name) {
     out_.open_attribute({name, prefix});
 }
 
-void ExerEncoder::write_attribute(ExerValueFrame& frame, std::string_view name) {
+void Encoder::write_attribute(ExerValueFrame& frame, std::string_view name) {
     const Content content = content_of(frame.value, frame.info);
     if (content == Content::Some && may_hold_qnames(frame.info)) declare_qnames(frame.value, frame.info);
     begin_attribute(frame.namespaceRow, name);
@@ -92,7 +92,7 @@ void ExerEncoder::write_attribute(ExerValueFrame& frame, std::string_view name) 
 // ---- type attributes
 
 // Whether USE-TYPE or USE-UNION would name this alternative, if it were not the default one.
-bool ExerEncoder::needs_type_attribute(const ExerTypeInfo& choice, unsigned alternative) const {
+bool Encoder::needs_type_attribute(const ExerTypeInfo& choice, unsigned alternative) const {
     if (has(choice, ZEQ_EXER_USE_TYPE)) return true;
     if (!has(choice, ZEQ_EXER_USE_UNION)) return false;
     if (has_any(choice, ZEQ_EXER_ATTRIBUTE, ZEQ_EXER_UNTAGGED) &&
@@ -103,7 +103,7 @@ bool ExerEncoder::needs_type_attribute(const ExerTypeInfo& choice, unsigned alte
     return std::ranges::count(std::span(list->alternatives, list->count), alternative) != 0;
 }
 
-void ExerEncoder::write_type_attribute(const FieldRecord& alternative) {
+void Encoder::write_type_attribute(const FieldRecord& alternative) {
     const ExerTypeInfo& type = info(alternative);
     const char* const name = xml_component_name(world_.schema, alternative, type);
     const std::string_view prefix = prefixes_.of_element(type.namespaceIndex);
@@ -118,7 +118,7 @@ void ExerEncoder::write_type_attribute(const FieldRecord& alternative) {
 
 // A union that is the content of a SEQUENCE has no tag of its own for the attribute. A tag has one at most,
 // and a USE-TYPE CHOICE that must name the SEQUENCE goes first.
-void ExerEncoder::write_type_attribute_of_content(const ExerValueFrame& frame) {
+void Encoder::write_type_attribute_of_content(const ExerValueFrame& frame) {
     const ExerValueFrame* const outer = frame.outer;
     if (outer && has(outer->info, ZEQ_EXER_USE_TYPE) && outer->number != alternative_at(outer->info, 0) + 1)
         return;
@@ -146,8 +146,8 @@ void ExerEncoder::write_type_attribute_of_content(const ExerValueFrame& frame) {
 
 // Whether a decoder would take the name for another alternative: for one of these, or for one of a union that
 // it considers before the selected one.
-bool ExerEncoder::_zeq_eex_conflict_names(const TypeRef& choice, const ExerTypeInfo& description,
-                                          std::string_view name, unsigned selected) const {
+bool Encoder::_zeq_eex_conflict_names(const TypeRef& choice, const ExerTypeInfo& description,
+                                      std::string_view name, unsigned selected) const {
     const std::span<const FieldRecord> fields = choice.fields();
     bool isBefore = true;
     for (unsigned place = 0; place < fields.size(); ++place) {
@@ -168,8 +168,7 @@ bool ExerEncoder::_zeq_eex_conflict_names(const TypeRef& choice, const ExerTypeI
 }
 
 // Of a union that is the selected alternative: its own alternative, when the type attribute must name that.
-const FieldRecord* ExerEncoder::typed_inner_alternative(const ExerValueFrame& choice,
-                                                        const Alternative& outer) {
+const FieldRecord* Encoder::typed_inner_alternative(const ExerValueFrame& choice, const Alternative& outer) {
     const ExerTypeInfo& inner = info(*outer.field);
     const Alternative alternative = selected(followed(outer.value));
     if (!alternative.field || !has(inner, ZEQ_EXER_USE_UNION)) return nullptr;
@@ -186,7 +185,7 @@ const FieldRecord* ExerEncoder::typed_inner_alternative(const ExerValueFrame& ch
 // ---- CHOICE
 
 // Under USE-TYPE and USE-UNION the alternative has no element, so this tag is the one for its attributes.
-Content ExerEncoder::fill_choice_tag(ExerValueFrame& frame) {
+Content Encoder::fill_choice_tag(ExerValueFrame& frame) {
     const Alternative alternative = chosen(frame.value);
     if (alternative.field == plans_.of(frame.value.type).holder) return Content::Some;
     const unsigned index = alternative.number - 1;
@@ -222,4 +221,4 @@ Content ExerEncoder::fill_choice_tag(ExerValueFrame& frame) {
     return content;
 }
 
-}  // namespace qorvun
+}  // namespace qorvun::exer

@@ -7,7 +7,7 @@
 #include "values/time/time_checks.h"
 #include "xml/white_space.h"
 
-namespace qorvun {
+namespace qorvun::exer {
 
 // ---- bits
 
@@ -33,7 +33,7 @@ std::optional<uint64_t> _zeq_eex_only_named_bits(const StringView& bits, const E
 
 }  // namespace
 
-void ExerEncoder::write_named_bits(ExerValueFrame& frame, const StringView& bits, uint64_t textSize) {
+void Encoder::write_named_bits(ExerValueFrame& frame, const StringView& bits, uint64_t textSize) {
     const bool ownLines = frame.breaks_lines() && !has(frame.info, ZEQ_EXER_TEXT) &&
                           out_.outbound(frame.level, textSize + frame.name.end_tag_size());
     bool isFirst = true;
@@ -50,7 +50,7 @@ void ExerEncoder::write_named_bits(ExerValueFrame& frame, const StringView& bits
     if (ownLines) out_.new_line(frame.level);
 }
 
-void ExerEncoder::encode_bits(ExerValueFrame& frame) {
+void Encoder::encode_bits(ExerValueFrame& frame) {
     StringView bits = string_of(frame.value);
     check_size(frame.value, bits.count);
     const bool isModified = has(frame.info, ZEQ_EXER_MODIFIED_ENCODINGS);
@@ -99,7 +99,7 @@ void write_hexadecimal_octets(ExerValueFrame& frame) {
 
 }  // namespace
 
-void ExerEncoder::encode_octets(ExerValueFrame& frame) {
+void Encoder::encode_octets(ExerValueFrame& frame) {
     const StringView octets = string_of(frame.value);
     check_size(frame.value, octets.count);
     frame.contents = {octets.octets(), octets.count};
@@ -107,7 +107,7 @@ void ExerEncoder::encode_octets(ExerValueFrame& frame) {
 }
 
 // A long text stands on lines of its own, which hold whole groups of four characters.
-void ExerEncoder::write_base64_octets(ExerValueFrame& frame) {
+void Encoder::write_base64_octets(ExerValueFrame& frame) {
     std::span<const uint8_t> octets = frame.contents;
     const Surroundings around = frame.surroundings();
     const uint64_t room = (out_.line_limit(frame.level) + 3) / 4 * 4;
@@ -176,7 +176,7 @@ void check_time_or_iri(World& world, const TypeRef& type, std::span<const uint8_
 }  // namespace
 
 // The text of a name, a URI or a piece of markup, from any stored form.
-std::string_view ExerEncoder::utf8_of(const ValueRef& held) const {
+std::string_view Encoder::utf8_of(const ValueRef& held) const {
     const ValueRef value = followed(held);
     if (value.type.traits().segment != Kind::Skipped) fail(world_, Row::NotImplemented);
     const StringView text = characters_of(value);
@@ -185,7 +185,7 @@ std::string_view ExerEncoder::utf8_of(const ValueRef& held) const {
     return as_text(text.unit > 1 ? wide_to_utf8(world_, text) : std::span(text.octets(), text.count));
 }
 
-void ExerEncoder::encode_characters(ExerValueFrame& frame) {
+void Encoder::encode_characters(ExerValueFrame& frame) {
     const ExerTypeInfo& info = frame.info;
     const TypeRef& type = frame.value.type;
     const StringView text = characters_of(frame.value);
@@ -212,7 +212,7 @@ void ExerEncoder::encode_characters(ExerValueFrame& frame) {
         check_text_to_encode(world_, type, frame.contents);
 }
 
-TextPolicy ExerEncoder::text_policy(const ExerValueFrame& frame) const {
+TextPolicy Encoder::text_policy(const ExerValueFrame& frame) const {
     const bool inAttribute = frame.modes & kInAttribute;
     TextPolicy policy{.escapesQuote = true,
                       .tabAsReference = inAttribute,
@@ -228,12 +228,12 @@ TextPolicy ExerEncoder::text_policy(const ExerValueFrame& frame) const {
     return policy;
 }
 
-void ExerEncoder::write_characters(ExerValueFrame& frame) {
+void Encoder::write_characters(ExerValueFrame& frame) {
     write_text(out_, *frame.type, contents_of(frame), text_policy(frame));
 }
 
 // What is encoded is the UTF-8 form of the characters (X.693 21.3.3), which may be any that UTF-8 ever had.
-void ExerEncoder::write_base64_characters(ExerValueFrame& frame) {
+void Encoder::write_base64_characters(ExerValueFrame& frame) {
     const auto check = [&](uint64_t code) {
         if ((code <= 0xFFFF && !is_xml_character(code)) || code > INT32_MAX)
             fail(world_, Row::XmlBadStringCharacter, code);
@@ -253,9 +253,10 @@ void ExerEncoder::write_base64_characters(ExerValueFrame& frame) {
     release_work(world_, mark);
 }
 
-}  // namespace qorvun
+}  // namespace qorvun::exer
 
 using namespace qorvun;
+using namespace qorvun::exer;
 
 void _zeq_eex_unbnd_bit(ExerValueFrame* frame) {
     frame->encoder.encode_bits(*frame);

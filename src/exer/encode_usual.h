@@ -5,7 +5,7 @@
 #include "exer/encoder.h"
 #include "xml/plain_text.h"
 
-namespace qorvun {
+namespace qorvun::exer {
 
 inline constexpr size_t kLongestUsualTag = sizeof "</>" + sizeof(Prefixes::Qualifier) + PartPlan::kBlock;
 
@@ -20,8 +20,8 @@ char* put_usual_tag(char* at, const char (&before)[kBefore], const Prefixes::Qua
     return at + kBehind - 1;
 }
 
-[[gnu::always_inline]] inline void ExerEncoder::encode_usual_element(ExerValueFrame& outer,
-                                                                     const PartPlan& part, uint8_t* held) {
+[[gnu::always_inline]] inline void Encoder::encode_usual_element(ExerValueFrame& outer, const PartPlan& part,
+                                                                 uint8_t* held) {
     out_.new_line(outer.level + kXmlStep);
     outer.wroteElement = true;
     const Prefixes::Qualifier* const qualifier = prefixes_.qualifier(part.info->namespaceIndex, false);
@@ -35,8 +35,7 @@ char* put_usual_tag(char* at, const char (&before)[kBefore], const Prefixes::Qua
     encode_with_handler(outer, part, held, qualifier);
 }
 
-[[gnu::always_inline]] inline bool ExerEncoder::write_plain_attribute(const PartPlan& part,
-                                                                      const uint8_t* held) {
+[[gnu::always_inline]] inline bool Encoder::write_plain_attribute(const PartPlan& part, const uint8_t* held) {
     const Prefixes::Qualifier* const qualifier = prefixes_.qualifier(part.info->namespaceIndex, true);
     if (!qualifier || !may_copy_text(part)) return false;
     char* at =
@@ -47,4 +46,4 @@ char* put_usual_tag(char* at, const char (&before)[kBefore], const Prefixes::Qua
     return true;
 }
 
-}  // namespace qorvun
+}  // namespace qorvun::exer

@@ -12,14 +12,14 @@
 #include "exer/encode_plan.h"
 #include "exer/prefixes.h"
 #include "values/contents_check.h"
+#include "xml/stored_xml.h"
 #include "xml/write_scalars.h"
 #include "xml/write_text.h"
 
-namespace qorvun {
+namespace qorvun::exer {
 
-class ExerEncoder;
+class Encoder;
 class SpecialList;
-class StoredXml;
 
 // What the place of a value demands of its text.
 enum ExerMode : uint8_t {
@@ -59,23 +59,23 @@ enum class ExerVariant : uint8_t {
     DecimalRealText = ZEQ_EXER_SLOT_DECIMAL_REAL_TEXT,
 };
 
-}  // namespace qorvun
+}  // namespace qorvun::exer
 
 // A value that is being written.
 struct ExerValueFrame : qorvun::Frame {
     // `held` lies as a parent holds it, behind a pointer when its type says so.
-    ExerValueFrame(qorvun::ExerEncoder& encoder, const qorvun::ValueRef& held, const ExerTypeInfo& info);
+    ExerValueFrame(qorvun::exer::Encoder& encoder, const qorvun::ValueRef& held, const ExerTypeInfo& info);
     ExerValueFrame(ExerValueFrame& outer, const qorvun::ValueRef& held, const ExerTypeInfo& info);
 
     // Whether line breaks may be added in and around it.
-    bool breaks_lines() const { return !(modes & (qorvun::kInAttribute | qorvun::kInMixed)); }
+    bool breaks_lines() const { return !(modes & (qorvun::exer::kInAttribute | qorvun::exer::kInMixed)); }
     // Whether nothing is special about the texts of the elements inside it, and none stands between them.
-    bool takes_usual_elements() const { return !(modes & qorvun::kInheritedModes) && !embedded; }
+    bool takes_usual_elements() const { return !(modes & qorvun::exer::kInheritedModes) && !embedded; }
     qorvun::Surroundings surroundings() const {
-        return {level, name.end_tag_size(), !(modes & qorvun::kInheritedModes)};
+        return {level, name.end_tag_size(), !(modes & qorvun::exer::kInheritedModes)};
     }
 
-    qorvun::ExerEncoder& encoder;
+    qorvun::exer::Encoder& encoder;
     ExerValueFrame* const outer = nullptr;
     const ExerTypeInfo& info;
     const qorvun::ValueRef value;  // followed
@@ -86,10 +86,10 @@ struct ExerValueFrame : qorvun::Frame {
     uint8_t modes = 0;
     bool wroteElement = false;  // in its content
 
-    qorvun::SpecialList* embedded = nullptr;  // the texts that follow the elements of its content
+    qorvun::exer::SpecialList* embedded = nullptr;  // the texts that follow the elements of its content
     union {
-        qorvun::SpecialList* order = nullptr;  // of its components, when it is the content of USE-NIL
-        uint8_t* lastItem;                     // of a list: the last one that has written anything
+        qorvun::exer::SpecialList* order = nullptr;  // of its components, when it is the content of USE-NIL
+        uint8_t* lastItem;                           // of a list: the last one that has written anything
     };
 
     // For the writers of the variant table, which also get what is no value of this type: relayed extensions
@@ -97,7 +97,7 @@ struct ExerValueFrame : qorvun::Frame {
     std::span<const uint8_t> contents = {};
 };
 
-namespace qorvun {
+namespace qorvun::exer {
 
 // What stands between the tags of an element.
 enum class Content : uint8_t {
@@ -136,9 +136,9 @@ private:
     uint64_t taken_ = 0;
 };
 
-class ExerEncoder {
+class Encoder {
 public:
-    ExerEncoder(World& world, Output& output);
+    Encoder(World& world, Output& output);
 
     uint8_t* encode_document(int pdunum, const ValueRef& value);
 
@@ -160,7 +160,7 @@ public:
 
     void encode_components(ExerValueFrame& frame);
     void encode_choice(ExerValueFrame& frame);
-    void encode_items(ExerValueFrame& frame);
+    void encode_elements(ExerValueFrame& frame);
     void encode_qname(ExerValueFrame& frame);
 
     void write_number(ExerValueFrame& frame);
@@ -177,7 +177,7 @@ public:
 
     void encode_open_type(ExerValueFrame& frame);
     void encode_stored(ExerValueFrame& frame, std::span<const uint8_t> stored);
-    void encode_containing(ExerValueFrame& frame);
+    void encode_contained(ExerValueFrame& frame);
 
 private:
     friend class Rivals;
@@ -225,8 +225,8 @@ private:
     Content fill_start_tag(ExerValueFrame& frame);
     Content _zeq_eex_enc_seq_attrs(ExerValueFrame& frame);
     Content fill_choice_tag(ExerValueFrame& frame);
-    void write_attributes(ExerValueFrame& frame, const ExerPlan& plan);
-    void write_attributes_of(ExerValueFrame& frame, const ExerPlan& plan, unsigned index);
+    void write_attributes(ExerValueFrame& frame, const EncodePlan& plan);
+    void write_attributes_of(ExerValueFrame& frame, const EncodePlan& plan, unsigned index);
     void write_attribute(ExerValueFrame& frame, std::string_view name);
     void begin_attribute(unsigned row, std::string_view name);
     void write_type_attribute(const FieldRecord& alternative);
@@ -239,8 +239,8 @@ private:
     // ---- empty values (encode_empty.cpp); values are followed
 
     Content content_of(const ValueRef& value, const ExerTypeInfo& info);
-    Content content_of_sequence(ExerValueFrame& frame, const ExerPlan& plan);
-    Content content_of_components(ExerValueFrame& frame, const ExerPlan& plan, bool isDefault);
+    Content content_of_sequence(ExerValueFrame& frame, const EncodePlan& plan);
+    Content content_of_components(ExerValueFrame& frame, const EncodePlan& plan, bool isDefault);
     Content blank_if(bool allowed) const;
     bool _zeq_eex_is_empty_val(const ValueRef& value, const ExerTypeInfo& info) const;
     bool _zeq_eex_is_empty_enc(const ValueRef& value, const ExerTypeInfo& info, const ExerTypeInfo& outer,
@@ -252,10 +252,10 @@ private:
     // ---- components (encode_components.cpp)
 
     bool stands_in_content(const ValueRef& sequence, const ExerTypeInfo& info, unsigned index) const;
-    void encode_component(ExerValueFrame& frame, const ExerPlan& plan, unsigned index, SpecialList* order);
-    void encode_in_sequence(ExerValueFrame& frame, const ExerPlan& plan);
-    void encode_special_components(ExerValueFrame& frame, const ExerPlan& plan);
-    void encode_in_order(ExerValueFrame& frame, const ExerPlan& plan, SpecialList& order);
+    void encode_component(ExerValueFrame& frame, const EncodePlan& plan, unsigned index, SpecialList* order);
+    void encode_in_sequence(ExerValueFrame& frame, const EncodePlan& plan);
+    void encode_special_components(ExerValueFrame& frame, const EncodePlan& plan);
+    void encode_in_order(ExerValueFrame& frame, const EncodePlan& plan, SpecialList& order);
     unsigned ordered_component(const ExerValueFrame& frame, SpecialList& order) const;
     void _zeq_eex_enc_embed_value(SpecialList& texts);
     void write_relayed_elements(ExerValueFrame& holder, bool ownLines);
@@ -291,9 +291,9 @@ private:
     World& world_;
     const uint32_t flags_;
     const bool checking_;
-    const ExerDescription description_;
+    const Description description_;
     XmlOut out_;
-    ExerPlans plans_;
+    EncodePlans plans_;
     Prefixes prefixes_;
     AttributeNames attributes_;
     uint32_t plainKinds_ = 0;  // a bit for each kind whose handlers' work copy_plain_text() may do
@@ -316,9 +316,9 @@ inline std::string_view pdu_name(const ExerTypeInfo& info) {
     return info.name ? info.name : "";
 }
 
-}  // namespace qorvun
+}  // namespace qorvun::exer
 
-inline ExerValueFrame::ExerValueFrame(qorvun::ExerEncoder& encoder, const qorvun::ValueRef& held,
+inline ExerValueFrame::ExerValueFrame(qorvun::exer::Encoder& encoder, const qorvun::ValueRef& held,
                                       const ExerTypeInfo& info)
     : Frame(encoder.world(), &held.type.record()),
       encoder(encoder),
@@ -335,5 +335,5 @@ inline ExerValueFrame::ExerValueFrame(ExerValueFrame& outer, const qorvun::Value
       value(encoder.followed(held)),
       namespaceRow(info.namespaceIndex),
       level(outer.level),
-      modes(outer.modes & qorvun::kInheritedModes),
+      modes(outer.modes & qorvun::exer::kInheritedModes),
       embedded(outer.embedded) {}

@@ -7,7 +7,7 @@
 #include "xml/reader.h"
 #include "xml/white_space.h"
 
-namespace qorvun {
+namespace qorvun::exer {
 
 namespace {
 
@@ -37,13 +37,13 @@ uint32_t referenced_character(std::string_view name) {
 
 }  // namespace
 
-ExdQName as_decoded_name(const ExerDescription& description, std::string_view uri, std::string_view name) {
+ExdQName as_decoded_name(const Description& description, std::string_view uri, std::string_view name) {
     if (uri.empty()) return {name, local_part(name), nullptr};
     const char* const known = description.known_uri(uri);
     return {name, local_part(name), known ? known : kForeignUri};
 }
 
-KeptTag::KeptTag(World& world, const ExerDescription& description, const Prefixes& prefixes,
+KeptTag::KeptTag(World& world, const Description& description, const Prefixes& prefixes,
                  std::string_view text)
     : world_(world),
       description_(description),
@@ -126,4 +126,4 @@ ExdQName KeptTag::resolved(std::string_view name) const {
     return as_decoded_name(description_, uri_of(name), name);
 }
 
-}  // namespace qorvun
+}  // namespace qorvun::exer

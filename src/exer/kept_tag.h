@@ -5,14 +5,13 @@
 #include "exer/prefixes.h"
 #include "xml/reader_items.h"
 
-namespace qorvun {
+namespace qorvun::exer {
 
 class KeptTag {
 public:
     // `text` begins with the tag, and has passed the gate of stored texts. What it gives may lie in work
     // memory.
-    KeptTag(World& world, const ExerDescription& description, const Prefixes& prefixes,
-            std::string_view text);
+    KeptTag(World& world, const Description& description, const Prefixes& prefixes, std::string_view text);
 
     std::string_view written_name() const { return name_; }
     ExdQName name() const { return resolved(name_); }
@@ -45,7 +44,7 @@ private:
     ExdQName resolved(std::string_view name) const;
 
     World& world_;
-    const ExerDescription& description_;
+    const Description& description_;
     const Prefixes& prefixes_;
     const std::string_view name_;
     const std::string_view rest_;
@@ -53,6 +52,6 @@ private:
 };
 
 // A name in the form in which a decoder compares it.
-ExdQName as_decoded_name(const ExerDescription& description, std::string_view uri, std::string_view name);
+ExdQName as_decoded_name(const Description& description, std::string_view uri, std::string_view name);
 
-}  // namespace qorvun
+}  // namespace qorvun::exer

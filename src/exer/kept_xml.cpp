@@ -4,7 +4,7 @@
 #include "codec/text_checks.h"
 #include "xml/name_checks.h"
 
-namespace qorvun {
+namespace qorvun::exer {
 
 namespace {
 
@@ -58,7 +58,7 @@ void note_prefixes(const XmlReader& reader, std::string_view text, WorkVec<const
 }
 
 // Oldest first, in work memory.
-Bindings needed_bindings(ExerDecoder& decoder, const ExdTag& tag, std::string_view content) {
+Bindings needed_bindings(Decoder& decoder, const ExdTag& tag, std::string_view content) {
     XmlReader& reader = decoder.reader;
     if (!tag.bindings) return {};
     const Bindings own = reader.bindings_inside(tag.outer_bindings());
@@ -89,14 +89,14 @@ void zeqEXDEncodeAnyElTag(Scratch& out, const ExdTag& tag, Bindings bindings) {
 
 // Every copy is charged. A few bindings go into many elements, each trial copies the same tag, and an open
 // type that waits is copied again by each one inside it.
-std::string_view charged_scratch(ExerDecoder& decoder) {
+std::string_view charged_scratch(Decoder& decoder) {
     decoder.reader.charge(decoder.scratch.size());
     return decoder.scratch.text();
 }
 
 }  // namespace
 
-std::string_view take_kept_element(ExerDecoder& decoder, KeptAs as) {
+std::string_view take_kept_element(Decoder& decoder, KeptAs as) {
     XmlReader& reader = decoder.reader;
     const ExdTag& tag = reader.tag();
     if (!tag.hasSimpleName && as != KeptAs::Encoding) check_name(reader, tag.qname.name);
@@ -121,7 +121,7 @@ std::string_view take_kept_element(ExerDecoder& decoder, KeptAs as) {
     return charged_scratch(decoder);
 }
 
-std::string_view kept_attribute(ExerDecoder& decoder, const ExdAttribute& attribute) {
+std::string_view kept_attribute(Decoder& decoder, const ExdAttribute& attribute) {
     const ExdQName& name = attribute.qname;
     check_name(decoder.reader, name.name);
     if (attribute.isRepeated) decoder.reader.zeqEXDenError(Row::XmlAttributeRepeated, name.name);
@@ -146,9 +146,10 @@ void store_kept(ExdFrame& frame, std::string_view text) {
     std::ranges::copy(text, new_string(world, slot, size));
 }
 
-}  // namespace qorvun
+}  // namespace qorvun::exer
 
 using namespace qorvun;
+using namespace qorvun::exer;
 
 void _zeq_dex_anyel_nlltrm_char(ExdFrame* frame) {
     const KeptAs as = has(*frame->info, ZEQ_EXER_VERBATIM) ? KeptAs::Verbatim : KeptAs::Wildcard;

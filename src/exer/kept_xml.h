@@ -4,7 +4,7 @@
 
 #include "exer/decoder.h"
 
-namespace qorvun {
+namespace qorvun::exer {
 
 enum class KeptAs : uint8_t {
     Wildcard,  // with every binding in scope
@@ -14,12 +14,12 @@ enum class KeptAs : uint8_t {
 
 // From the element's tag, which is the item, to the end of its content; it is still to be closed. The text
 // lies in scratch.
-std::string_view take_kept_element(ExerDecoder& decoder, KeptAs as);
+std::string_view take_kept_element(Decoder& decoder, KeptAs as);
 
 // In the AnyAttributeFormat (X.693 18.2.6): uri name="value". The text lies in scratch.
-std::string_view kept_attribute(ExerDecoder& decoder, const ExdAttribute& attribute);
+std::string_view kept_attribute(Decoder& decoder, const ExdAttribute& attribute);
 
 // Into a string of any stored form; such a text is never cut.
 void store_kept(ExdFrame& frame, std::string_view text);
 
-}  // namespace qorvun
+}  // namespace qorvun::exer

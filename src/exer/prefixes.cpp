@@ -8,7 +8,7 @@
 #include "xml/name_checks.h"
 #include "xml/write_text.h"
 
-namespace qorvun {
+namespace qorvun::exer {
 
 namespace {
 
@@ -25,7 +25,7 @@ void fail_quoting(World& world, Row row, std::string_view text) {
 
 // ---- the outermost element
 
-Prefixes::Prefixes(World& world, XmlOut& out, const ExerDescription& description)
+Prefixes::Prefixes(World& world, XmlOut& out, const Description& description)
     : world_(world),
       out_(out),
       description_(description),
@@ -189,4 +189,4 @@ void AttributeNames::add(std::string_view uri, std::string_view name) {
     names_->put({key, size}, key);
 }
 
-}  // namespace qorvun
+}  // namespace qorvun::exer

@@ -9,11 +9,11 @@
 #include "xml/reader_memory.h"
 #include "xml/xml_out.h"
 
-namespace qorvun {
+namespace qorvun::exer {
 
 class Prefixes {
 public:
-    Prefixes(World& world, XmlOut& out, const ExerDescription& description);
+    Prefixes(World& world, XmlOut& out, const Description& description);
 
     // ---- before the outermost element
 
@@ -105,7 +105,7 @@ private:
 
     World& world_;
     XmlOut& out_;
-    const ExerDescription& description_;
+    const Description& description_;
     std::span<const ExerNamespace> table_;
     std::span<RowState> rows_;
     size_t unmarked_ = 0;
@@ -144,4 +144,4 @@ private:
 // Ends the call with a row that quotes a text.
 [[noreturn]] void fail_quoting(World& world, Row row, std::string_view text);
 
-}  // namespace qorvun
+}  // namespace qorvun::exer

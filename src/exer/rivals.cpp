@@ -5,7 +5,7 @@
 // counted than a decoder may have. It makes no such values itself.
 #include "exer/rivals.h"
 
-namespace qorvun {
+namespace qorvun::exer {
 
 namespace {
 
@@ -217,8 +217,8 @@ bool Rivals::takes(const Rival& rival, const ExdQName& element) {
 
 bool passes_for_known_type(const ExerValueFrame& choice, std::string_view name, const KeptTag& tag) {
     if (!name.data()) return true;
-    ExdPlans plans(choice.encoder.world());
-    const ExerDescription& description = plans.description();
+    DecodePlans plans(choice.encoder.world());
+    const Description& description = plans.description();
     const ExdQName element = tag.name();
     if (!CMPTagName(element, {name, description.uri(choice.namespaceRow)}))
         return choice.outer
@@ -237,8 +237,8 @@ bool passes_for_known_type(const ExerValueFrame& choice, std::string_view name, 
 // ---- attributes
 
 unsigned component_of_attribute(const ExerValueFrame& sequence, const ExdQName& attribute) {
-    ExdPlans plans(sequence.encoder.world());
-    const ExdPlan& plan = plans.of(sequence.value.type);
+    DecodePlans plans(sequence.encoder.world());
+    const DecodePlan& plan = plans.of(sequence.value.type);
     const unsigned i = plans.zeqFindAttrFieldIndex(plan, sequence.info, attribute);
     // A decoder gives ANY-ATTRIBUTES none of these.
     const bool isPassedOver = attribute.namespaceUri == plans.description().schema_instance_uri() &&
@@ -249,7 +249,7 @@ unsigned component_of_attribute(const ExerValueFrame& sequence, const ExdQName& 
 // Whether a CHOICE in its content, outside of lists and elements, looks for a type attribute.
 static bool content_reads_type(const ExerValueFrame& sequence) {
     World& world = sequence.encoder.world();
-    ExdPlans plans(world);
+    DecodePlans plans(world);
     WorkVec<ExdChild> parts(world);
     parts.push_back({{}, sequence.value.type, &sequence.info, ExdChild::Untagged});
     for (size_t next = 0; next < parts.size(); ++next) {
@@ -267,10 +267,9 @@ static bool content_reads_type(const ExerValueFrame& sequence) {
 
 // A SEQUENCE without an element has the tag of the CHOICE whose alternative it is.
 bool is_control_attribute(const ExerValueFrame& sequence, const ExdQName& attribute) {
-    if (attribute.namespaceUri != ExerDescription(sequence.encoder.world()).schema_instance_uri())
-        return false;
+    if (attribute.namespaceUri != Description(sequence.encoder.world()).schema_instance_uri()) return false;
     if (attribute.local == "nil") return has(sequence.info, ZEQ_EXER_USE_NIL);
     return attribute.local == "type" && (!sequence.name || content_reads_type(sequence));
 }
 
-}  // namespace qorvun
+}  // namespace qorvun::exer

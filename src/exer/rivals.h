@@ -10,7 +10,7 @@
 #include "exer/encoder.h"
 #include "exer/kept_tag.h"
 
-namespace qorvun {
+namespace qorvun::exer {
 
 // It lies in work memory.
 class Rivals {
@@ -49,9 +49,9 @@ private:
 
     bool takes(const Rival& rival, const ExdQName& element);
 
-    ExerEncoder& encoder_;
+    Encoder& encoder_;
     World& world_;
-    ExdPlans plans_;
+    DecodePlans plans_;
     const Subject subject_;
     bool hasBegun_;  // the value that is being looked out of has written an element
     WorkVec<Rival> rivals_;
@@ -67,4 +67,4 @@ unsigned component_of_attribute(const ExerValueFrame& sequence, const ExdQName& 
 // ... whether it is an xsi:type or xsi:nil that a decoder obeys there.
 bool is_control_attribute(const ExerValueFrame& sequence, const ExdQName& attribute);
 
-}  // namespace qorvun
+}  // namespace qorvun::exer

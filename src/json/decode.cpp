@@ -4,7 +4,7 @@
 #include "core/errors/positions.h"
 #include "json/decoder.h"
 
-namespace qorvun {
+namespace qorvun::json {
 
 namespace {
 
@@ -79,9 +79,10 @@ void trace_consumed(World& world, const DecodeCall& call) {
 }
 
 }  // namespace
-}  // namespace qorvun
+}  // namespace qorvun::json
 
 using namespace qorvun;
+using namespace qorvun::json;
 
 int zeqJsonDecode(ZeqGlobal* record, int* pdunum, DataBuffer* input, void** value, uint32_t flags) {
     const int code =

@@ -4,6 +4,7 @@
 #include "json/unwrapped.h"
 
 using namespace qorvun;
+using namespace qorvun::json;
 using enum JsonToken;
 
 namespace {

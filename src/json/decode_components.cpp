@@ -5,6 +5,7 @@
 #include "json/decoder.h"
 
 using namespace qorvun;
+using namespace qorvun::json;
 using enum JsonToken;
 
 namespace {
@@ -48,7 +49,7 @@ private:
     JsonDecoderState& state_;
     World& world_;
     JsonReader& in_;
-    const JsonPlan& plan_;
+    const Plan& plan_;
     ValueRef value_;
     std::span<const FieldRecord> fields_;
     RelayedExtensions* kept_ = nullptr;

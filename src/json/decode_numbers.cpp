@@ -11,6 +11,7 @@
 #include "values/time/useful_time.h"
 
 using namespace qorvun;
+using namespace qorvun::json;
 
 void _zeq_dj_bool(JsonDecodeFrame* frame) {
     JsonReader& in = frame->state.in;
@@ -47,7 +48,7 @@ void _zeq_dj_huge_int(JsonDecodeFrame* frame) {
 namespace {
 
 // Texts stand in place of the identifiers of the root, but not of those of the additions.
-std::optional<int64_t> get_enum_named_value(const JsonDescription& description, const TypeRef& type,
+std::optional<int64_t> get_enum_named_value(const Description& description, const TypeRef& type,
                                             std::string_view text) {
     const Enumerators enumerators(type);
     if (const JsonEnumeration* const texts = description.enumeration_of(type.record())) {
@@ -165,7 +166,10 @@ void _zeq_dj_real(JsonDecodeFrame* frame) {
     const Kind kind = frame->slot.type.kind();
     const bool isDecimal = kind == Kind::RealMixed ? restriction.is_decimal() || real.form == RealForm::Object
                                                    : kind == Kind::RealText;
-    (isDecimal ? zeqJDecodeDecimal : zeqJDecodeBinary)(state.world, frame->slot, real);
+    if (isDecimal)
+        zeqJDecodeDecimal(state.world, frame->slot, real);
+    else
+        zeqJDecodeBinary(state.world, frame->slot, real);
 }
 QORVUN_ALSO_NAMED(_zeq_dj_real, _zeq_dj_char_real, _zeq_dj_mixed_real);
 

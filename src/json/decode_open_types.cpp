@@ -5,6 +5,7 @@
 #include "json/decoder.h"
 
 using namespace qorvun;
+using namespace qorvun::json;
 
 namespace {
 

@@ -6,6 +6,7 @@
 #include "values/time/time_checks.h"
 
 using namespace qorvun;
+using namespace qorvun::json;
 
 namespace {
 
@@ -138,7 +139,7 @@ void store_string(World& world, const ValueSlot& slot, const StringView& string)
 
 }  // namespace
 
-StringView qorvun::read_bits(JsonDecoderState& state, const ValueSlot& slot) {
+StringView qorvun::json::read_bits(JsonDecoderState& state, const ValueSlot& slot) {
     const TypeRecord& type = slot.type.record();
     if (has_fixed_size(type)) return read_fixed_bits(state, fixed_size(slot.type), has_named_bits(type));
     const uint64_t limit = state.limit_of(slot);
@@ -146,7 +147,7 @@ StringView qorvun::read_bits(JsonDecoderState& state, const ValueSlot& slot) {
     return read_counted_bits(state, isFilled ? std::min(least_size(slot.type), limit) : 0, limit);
 }
 
-StringView qorvun::read_octets(JsonDecoderState& state, const ValueSlot& slot) {
+StringView qorvun::json::read_octets(JsonDecoderState& state, const ValueSlot& slot) {
     const TypeRecord& type = slot.type.record();
     const bool isArray = slot.type.kind() == Kind::OctetsFixed;
     const bool isFixed = isArray || has_fixed_size(type);

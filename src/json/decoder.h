@@ -10,19 +10,19 @@
 #include "json/reader.h"
 #include "json/trace.h"
 
-namespace qorvun {
+namespace qorvun::json {
 struct JsonDecoderState;
 }
 
 // What a handler gets: where the value goes.
 struct JsonDecodeFrame : qorvun::Frame {
-    JsonDecodeFrame(qorvun::JsonDecoderState& decoderState, const qorvun::ValueSlot& target);
+    JsonDecodeFrame(qorvun::json::JsonDecoderState& decoderState, const qorvun::ValueSlot& target);
 
-    qorvun::JsonDecoderState& state;
+    qorvun::json::JsonDecoderState& state;
     qorvun::ValueSlot slot;
 };
 
-namespace qorvun {
+namespace qorvun::json {
 
 struct JsonDecoderState {
     JsonDecoderState(World& theWorld, std::span<const uint8_t> input)
@@ -57,7 +57,7 @@ struct JsonDecoderState {
 
     World& world;
     JsonReader in;
-    JsonDescription description;
+    Description description;
     // Scratch that each value takes over from the one before it.
     WorkVec<uint8_t> octets;
     WorkVec<uint64_t> numbers;
@@ -89,8 +89,8 @@ private:
     std::string_view value_;
 };
 
-}  // namespace qorvun
+}  // namespace qorvun::json
 
-inline JsonDecodeFrame::JsonDecodeFrame(qorvun::JsonDecoderState& decoderState,
+inline JsonDecodeFrame::JsonDecodeFrame(qorvun::json::JsonDecoderState& decoderState,
                                         const qorvun::ValueSlot& target)
     : Frame(decoderState.world, &target.type.record()), state(decoderState), slot(target) {}

@@ -6,7 +6,7 @@
 #include "model/name_index.h"
 #include "model/names.h"
 
-namespace qorvun {
+namespace qorvun::json {
 
 namespace {
 
@@ -50,7 +50,7 @@ std::string_view label_of(World& world, std::string_view name) {
 
 }  // namespace
 
-JsonWay JsonDescription::way_of(const TypeRef& type) const {
+JsonWay Description::way_of(const TypeRef& type) const {
     const TypeRecord& record = type.record();
     const AnyHandler handler = direction_.handler_for(world_, record);
     const bool hasSyntax = is_useful_time(record) || is_iri(record);
@@ -63,7 +63,7 @@ JsonWay JsonDescription::way_of(const TypeRef& type) const {
 }
 
 // A replaced name belongs to the type of a component.
-JsonPlan JsonDescription::new_plan(const TypeRef& type) const {
+Plan Description::new_plan(const TypeRef& type) const {
     if (type.family() != Family::Components && type.family() != Family::Choice) return {way_of(type)};
     const std::span<const FieldRecord> fields = type.fields();
     const FieldRecord* const holder = relay_holder(type);
@@ -78,7 +78,7 @@ JsonPlan JsonDescription::new_plan(const TypeRef& type) const {
     return {way_of(type), members, holder};
 }
 
-bool JsonDescription::_is_null_possible(const TypeRecord& type) const {
+bool Description::_is_null_possible(const TypeRecord& type) const {
     switch (static_cast<Kind>(type.kind)) {
         case Kind::Null:
         case Kind::Any:
@@ -91,7 +91,7 @@ bool JsonDescription::_is_null_possible(const TypeRecord& type) const {
     }
 }
 
-unsigned JsonDescription::get_idx_using_search_decoder(unsigned search, std::string_view name) const {
+unsigned Description::get_idx_using_search_decoder(unsigned search, std::string_view name) const {
     if (search == 0) return 0;
     const auto [entry, method] = table_->searches[search - 1];
     if (entry == 0) return 0;
@@ -111,7 +111,7 @@ unsigned JsonDescription::get_idx_using_search_decoder(unsigned search, std::str
     }
 }
 
-size_t JsonDescription::find_member(const TypeRecord& type, std::string_view name, size_t first) const {
+size_t Description::find_member(const TypeRecord& type, std::string_view name, size_t first) const {
     constexpr size_t kFewComponents = 8;  // are compared sooner than searched
     const JsonMember* const members = plan_of(type).members;
     const size_t count = type.count;
@@ -127,11 +127,11 @@ size_t JsonDescription::find_member(const TypeRecord& type, std::string_view nam
     return count;
 }
 
-const JsonEnumeration* JsonDescription::enumeration_of(const TypeRecord& type) const {
+const JsonEnumeration* Description::enumeration_of(const TypeRecord& type) const {
     return has(type, ZEQ_JSON_TEXT) && entry_of(type) ? &table_->enumerations[entry_of(type) - 1] : nullptr;
 }
 
-const char* JsonDescription::text_of(const JsonEnumeration& enumeration, uint32_t value) const {
+const char* Description::text_of(const JsonEnumeration& enumeration, uint32_t value) const {
     const size_t first = enumeration.first - 1;
     if (enumeration.valued == 0) return value < enumeration.count ? table_->texts[first + value] : nullptr;
     for (size_t i = 0; enumeration.valued == 1 && i < enumeration.count; ++i)
@@ -139,8 +139,8 @@ const char* JsonDescription::text_of(const JsonEnumeration& enumeration, uint32_
     return nullptr;
 }
 
-std::optional<uint32_t> JsonDescription::value_of(const JsonEnumeration& enumeration,
-                                                  std::string_view text) const {
+std::optional<uint32_t> Description::value_of(const JsonEnumeration& enumeration,
+                                              std::string_view text) const {
     if (enumeration.valued > 1) return {};
     if (enumeration.search) {
         const unsigned found = get_idx_using_search_decoder(enumeration.search, text);
@@ -156,8 +156,8 @@ std::optional<uint32_t> JsonDescription::value_of(const JsonEnumeration& enumera
     return {};
 }
 
-const JsonUnwrapped* JsonDescription::unwrapped_of(const TypeRecord& type) const {
+const JsonUnwrapped* Description::unwrapped_of(const TypeRecord& type) const {
     return entry_of(type) ? &table_->unwrapped[entry_of(type) - 1] : nullptr;
 }
 
-}  // namespace qorvun
+}  // namespace qorvun::json

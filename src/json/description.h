@@ -11,7 +11,7 @@
 #include "qorvun/json.h"
 #include "values/real/real_special.h"
 
-namespace qorvun {
+namespace qorvun::json {
 
 // Octets of a member's name, an enumerator, or any other text that isn't a value of a string type.
 constexpr size_t kLongestName = 256;
@@ -34,7 +34,7 @@ struct JsonMember {
     JsonWay way = {};
 };
 
-struct JsonPlan {
+struct Plan {
     JsonWay way;
     const JsonMember* members = nullptr;  // one for each field; the holder has no name
     const FieldRecord* holder = nullptr;  // of relayed extensions
@@ -47,21 +47,21 @@ struct JsonDirection {
     AnyHandler textHandler;
 };
 
-class JsonDescription {
+class Description {
 public:
-    JsonDescription(World& world, const JsonDirection& direction)
+    Description(World& world, const JsonDirection& direction)
         : world_(world),
           direction_(direction),
           types_(world.schema.table->types),
           table_(world.jsonTypeInfo),
           infos_(table_ ? table_->types : nullptr),
-          plans_(plans_of<JsonPlan>(world, world.mode.isDecoder | world.mode.tracing << 1)) {}
+          plans_(plans_of<Plan>(world, world.mode.isDecoder | world.mode.tracing << 1)) {}
 
     bool has(const TypeRecord& type, unsigned instruction) const {
         return infos_ && infos_[&type - types_].flags & instruction;
     }
-    const JsonPlan& plan_of(const TypeRecord& type) const {
-        JsonPlan& plan = plans_[&type - types_];
+    const Plan& plan_of(const TypeRecord& type) const {
+        Plan& plan = plans_[&type - types_];
         if (!plan.way.handler) [[unlikely]]
             plan = new_plan({world_.schema, &type});
         return plan;
@@ -91,14 +91,14 @@ public:
 private:
     unsigned entry_of(const TypeRecord& type) const { return infos_ ? infos_[&type - types_].entry : 0; }
     JsonWay way_of(const TypeRef& type) const;
-    JsonPlan new_plan(const TypeRef& type) const;
+    Plan new_plan(const TypeRef& type) const;
 
     World& world_;
     const JsonDirection& direction_;
     const TypeRecord* types_;
     const JsonInfoTable* table_;
     const JsonTypeInfo* infos_;
-    JsonPlan* plans_;
+    Plan* plans_;
 };
 
 // ---- strings and REALs
@@ -136,4 +136,4 @@ private:
     unsigned bits_;
 };
 
-}  // namespace qorvun
+}  // namespace qorvun::json

@@ -2,7 +2,7 @@
 #include "codec/encode_call.h"
 #include "json/encoder.h"
 
-namespace qorvun {
+namespace qorvun::json {
 
 namespace {
 
@@ -76,9 +76,10 @@ uint8_t* encode_PDU(World& world, EncodeCall& call, Output& out) {
 }
 
 }  // namespace
-}  // namespace qorvun
+}  // namespace qorvun::json
 
 using namespace qorvun;
+using namespace qorvun::json;
 
 int zeqJsonEncode(ZeqGlobal* record, int pdunum, void* value, DataBuffer* output, uint32_t flags) {
     return run_encoder(record, pdunum, value, output, flags, {.walk = encode_PDU});

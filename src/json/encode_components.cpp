@@ -5,6 +5,7 @@
 #include "values/contents_check.h"
 
 using namespace qorvun;
+using namespace qorvun::json;
 
 namespace {
 
@@ -30,7 +31,7 @@ std::span<const DataBuffer> kept_texts(World& world, const ValueRef& holder) {
 // position says what a value is.
 bool passes_for_known(JsonValueFrame& frame, std::string_view text, JsonPiece piece) {
     World& world = frame.state.world;
-    const JsonDescription& description = frame.state.description;
+    const Description& description = frame.state.description;
     if (piece == JsonPiece::Value && frame.value.type.family() != Family::Choice) return false;
     const WorkMark mark = world.work.mark;
     JsonReader in(world, as_octets(text));
@@ -96,7 +97,7 @@ void write_absent_member(JsonValueFrame& frame, const FieldRecord& field, size_t
 // ---- SEQUENCE and SET
 
 // Of a component that may be absent: whether it is there, and an ordinary member. Any other is written here.
-[[gnu::noinline]] bool is_ordinary_member(JsonValueFrame& frame, const JsonPlan& plan, size_t index) {
+[[gnu::noinline]] bool is_ordinary_member(JsonValueFrame& frame, const Plan& plan, size_t index) {
     const FieldRecord& field = frame.value.type.fields()[index];
     if (removed(field)) return false;
     if (!is_sent(frame, field))
@@ -109,7 +110,7 @@ void write_absent_member(JsonValueFrame& frame, const FieldRecord& field, size_t
     return false;
 }
 
-void write_members(JsonValueFrame& frame, const JsonPlan& plan) {
+void write_members(JsonValueFrame& frame, const Plan& plan) {
     JsonEncoderState& state = frame.state;
     const JsonMember* next = plan.members;
     state.out.open('{');
@@ -127,7 +128,7 @@ void write_members(JsonValueFrame& frame, const JsonPlan& plan) {
 
 // The root comes first, then the additions. A null holds the place of an absent component, and is written
 // only when something follows it; so is a NULL of the root.
-[[gnu::noinline]] void write_positions(JsonValueFrame& frame, const JsonPlan& plan) {
+[[gnu::noinline]] void write_positions(JsonValueFrame& frame, const Plan& plan) {
     JsonEncoderState& state = frame.state;
     const std::span<const FieldRecord> fields = frame.value.type.fields();
     size_t pending = 0;
@@ -194,7 +195,7 @@ void _zeq_ej_seq(JsonValueFrame* frame) {
     if (extensible(type) && has_additions(type)) check_additions(state.world, *frame, frame->value);
     if (state.world.mode.tracing)
         trace_before_parts(state.world, Category::FieldCount, static_cast<int64_t>(type.count));
-    const JsonPlan& plan = state.description.plan_of(type);
+    const Plan& plan = state.description.plan_of(type);
     if (state.description.has(type, ZEQ_JSON_ARRAY))
         write_positions(*frame, plan);
     else
@@ -208,7 +209,7 @@ void _zeq_ej_choice(JsonValueFrame* frame) {
     if (world.mode.tracing) trace_before_parts(world, Category::Index, alternative.number - 1);
     frame->enter(*alternative.field, alternative.number);
 
-    const JsonPlan& plan = state.description.plan_of(*frame->type);
+    const Plan& plan = state.description.plan_of(*frame->type);
     const bool isWrapped = !state.description.has(*frame->type, ZEQ_JSON_UNWRAPPED);
     if (isWrapped) state.out.open('{');
     if (alternative.field == plan.holder) {

@@ -7,6 +7,7 @@
 #include "values/time/time_checks.h"
 
 using namespace qorvun;
+using namespace qorvun::json;
 
 void _zeq_ej_bool(JsonValueFrame* frame) {
     using namespace std::string_view_literals;
@@ -35,7 +36,7 @@ void _zeq_ej_huge_int(JsonValueFrame* frame) {
 }
 
 void _zeq_ej_enum(JsonValueFrame* frame) {
-    const JsonDescription& description = frame->state.description;
+    const Description& description = frame->state.description;
     const Enumerators enumerators(frame->value.type);
     const int64_t number = enumerated_value(frame->value);
     const char* text = nullptr;

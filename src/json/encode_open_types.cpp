@@ -6,6 +6,7 @@
 #include "json/encoder.h"
 
 using namespace qorvun;
+using namespace qorvun::json;
 
 namespace {
 

@@ -5,6 +5,7 @@
 #include "values/time/time_checks.h"
 
 using namespace qorvun;
+using namespace qorvun::json;
 
 // ---- characters
 

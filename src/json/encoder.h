@@ -10,19 +10,19 @@
 #include "json/well_formed.h"
 #include "json/writer.h"
 
-namespace qorvun {
+namespace qorvun::json {
 struct JsonEncoderState;
 }
 
 // What a handler gets: the value, behind its pointer if it has one.
 struct JsonValueFrame : qorvun::Frame {
-    JsonValueFrame(qorvun::JsonEncoderState& encoderState, const qorvun::ValueRef& stored);
+    JsonValueFrame(qorvun::json::JsonEncoderState& encoderState, const qorvun::ValueRef& stored);
 
-    qorvun::JsonEncoderState& state;
+    qorvun::json::JsonEncoderState& state;
     qorvun::ValueRef value;
 };
 
-namespace qorvun {
+namespace qorvun::json {
 
 struct JsonEncoderState {
     JsonEncoderState(World& theWorld, Output& output)
@@ -55,7 +55,7 @@ struct JsonEncoderState {
 
     World& world;
     JsonWriter out;
-    JsonDescription description;
+    Description description;
     UserEncoding user;
     bool checking;
 
@@ -75,9 +75,10 @@ private:
     static const JsonDirection kDirection;
 };
 
-}  // namespace qorvun
+}  // namespace qorvun::json
 
-inline JsonValueFrame::JsonValueFrame(qorvun::JsonEncoderState& encoderState, const qorvun::ValueRef& stored)
+inline JsonValueFrame::JsonValueFrame(qorvun::json::JsonEncoderState& encoderState,
+                                      const qorvun::ValueRef& stored)
     : Frame(encoderState.world, &stored.type.record()), state(encoderState), value(stored.follow()) {
     if (!value.place) state.fail_without_value();
 }

@@ -11,7 +11,7 @@
 
 #include "model/fields.h"
 
-namespace qorvun {
+namespace qorvun::json {
 
 inline constexpr auto kIsPlain = [] {
     std::array<bool, 256> plain{};
@@ -74,4 +74,4 @@ constexpr bool is_json_space(uint8_t octet) {
     return octet == ' ' || octet == '\n' || octet == '\t' || octet == '\r';
 }
 
-}  // namespace qorvun
+}  // namespace qorvun::json

@@ -5,7 +5,7 @@
 #include "values/decimal_fields.h"
 #include "values/octet_texts.h"
 
-namespace qorvun {
+namespace qorvun::json {
 
 namespace {
 
@@ -216,4 +216,4 @@ std::string_view JsonReader::zeqJSkipEncoding() {
     return text_since(cursor_.tokenStart);
 }
 
-}  // namespace qorvun
+}  // namespace qorvun::json

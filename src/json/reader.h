@@ -10,7 +10,7 @@
 #include "json/description.h"
 #include "json/plain_text.h"
 
-namespace qorvun {
+namespace qorvun::json {
 
 // Of a string only the opening quote has been read, of a number nothing.
 enum class JsonToken : uint8_t {
@@ -184,4 +184,4 @@ private:
 // Raises a row that quotes a text from the input.
 [[noreturn]] void fail_with_name(World& world, Row row, std::string_view name);
 
-}  // namespace qorvun
+}  // namespace qorvun::json

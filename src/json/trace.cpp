@@ -12,7 +12,7 @@
 #include "values/real/real_in_call.h"
 #include "values/real/real_special.h"
 
-namespace qorvun {
+namespace qorvun::json {
 
 namespace {
 
@@ -160,9 +160,10 @@ void trace_skipped(World& world, std::string_view name) {
     output(world, line, {"<skipped>", 0});
 }
 
-}  // namespace qorvun
+}  // namespace qorvun::json
 
 using namespace qorvun;
+using namespace qorvun::json;
 
 int zeqPrintJsonValue(ZeqGlobal* record, const TraceRecord* line) {
     const Category category = line->category;

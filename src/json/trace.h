@@ -7,7 +7,7 @@
 #include "codec/trace_path.h"
 #include "model/value.h"
 
-namespace qorvun {
+namespace qorvun::json {
 
 // Of the value that the innermost frame stands for; nothing for one that has shown before its parts.
 void trace_complete(World& world, const ValueRef& value, std::string_view json);
@@ -18,4 +18,4 @@ void trace_contents(World& world, const TypeRecord& type, const StringView& cont
 void trace_kept(World& world, const FieldRecord& holder, std::string_view text);
 void trace_skipped(World& world, std::string_view name);
 
-}  // namespace qorvun
+}  // namespace qorvun::json

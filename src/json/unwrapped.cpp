@@ -4,7 +4,7 @@
 
 #include "codec/components.h"
 
-namespace qorvun {
+namespace qorvun::json {
 
 using enum JsonToken;
 
@@ -121,4 +121,4 @@ std::optional<size_t> find_unwrapped(const UnwrappedSearch& state, const TypeRef
     return index < known ? std::optional(index) : std::nullopt;
 }
 
-}  // namespace qorvun
+}  // namespace qorvun::json

@@ -5,11 +5,11 @@
 #include "json/description.h"
 #include "json/reader.h"
 
-namespace qorvun {
+namespace qorvun::json {
 
 struct UnwrappedSearch {
     World& world;
-    const JsonDescription& description;
+    const Description& description;
     JsonReader& in;              // has read the value's first token, and is left there
     WorkVec<uint64_t>& numbers;  // scratch
 };
@@ -17,4 +17,4 @@ struct UnwrappedSearch {
 // The index of the alternative; none when it is not a known one.
 std::optional<size_t> find_unwrapped(const UnwrappedSearch& state, const TypeRef& choice);
 
-}  // namespace qorvun
+}  // namespace qorvun::json

@@ -7,7 +7,7 @@
 #include "values/decimal_fields.h"
 #include "values/octet_texts.h"
 
-namespace qorvun {
+namespace qorvun::json {
 
 namespace {
 
@@ -103,4 +103,4 @@ bool is_well_formed(World& world, std::string_view text, JsonPiece piece) {
     return isGood && text.empty();
 }
 
-}  // namespace qorvun
+}  // namespace qorvun::json

@@ -6,7 +6,7 @@
 
 #include "core/world.h"
 
-namespace qorvun {
+namespace qorvun::json {
 
 enum class JsonPiece : bool { Value, Member };
 
@@ -17,4 +17,4 @@ bool is_well_formed(World& world, std::string_view text, JsonPiece piece);
 enum class FractionDigits : bool { Optional, Required };
 bool take_json_number(std::string_view& text, FractionDigits digits);
 
-}  // namespace qorvun
+}  // namespace qorvun::json

@@ -4,7 +4,7 @@
 #include "model/utf8.h"
 #include "values/octet_texts.h"
 
-namespace qorvun {
+namespace qorvun::json {
 
 namespace {
 
@@ -124,4 +124,4 @@ void JsonWriter::_zeq_ej_append_base64_string(std::span<const uint8_t> octets) {
     append_digits(octets, 3, 4, write_base64);
 }
 
-}  // namespace qorvun
+}  // namespace qorvun::json

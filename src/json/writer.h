@@ -11,7 +11,7 @@
 #include "json/description.h"
 #include "json/plain_text.h"
 
-namespace qorvun {
+namespace qorvun::json {
 
 class JsonWriter {
 public:
@@ -110,4 +110,4 @@ private:
     bool isEmpty_ = false;  // the innermost object or array, so far
 };
 
-}  // namespace qorvun
+}  // namespace qorvun::json

@@ -8,7 +8,7 @@
 #include "codec/value_slot.h"
 #include "per/bit_reader.h"
 #include "per/plan.h"
-#include "per/trace_lines.h"
+#include "per/trace.h"
 #include "per/value_rules.h"
 
 namespace qorvun::per {

@@ -7,7 +7,7 @@
 #include "codec/encode_call.h"
 #include "per/bit_writer.h"
 #include "per/plan.h"
-#include "per/trace_lines.h"
+#include "per/trace.h"
 #include "per/value_rules.h"
 #include "per/variant.h"
 

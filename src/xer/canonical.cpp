@@ -32,7 +32,7 @@ const char* const _cxer_diag_msgs[25] = {
     "OpenTypes in HEX are not allowed",
 };
 
-namespace qorvun {
+namespace qorvun::xer {
 
 using enum Uncanonical;
 static_assert(static_cast<size_t>(OpenTypeDigits) + 1 == std::size(_cxer_diag_msgs));
@@ -74,4 +74,4 @@ std::optional<Uncanonical> _zeq_cxerCheckGtime(std::string_view text) {
     return text == "Z" ? std::nullopt : std::optional(TimeZone);
 }
 
-}  // namespace qorvun
+}  // namespace qorvun::xer

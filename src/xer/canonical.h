@@ -6,7 +6,7 @@
 
 #include "core/world.h"
 
-namespace qorvun {
+namespace qorvun::xer {
 
 // In the order of _cxer_diag_msgs.
 enum class Uncanonical : uint8_t {
@@ -43,4 +43,4 @@ enum class Uncanonical : uint8_t {
 std::optional<Uncanonical> _zeq_cxerCheckUtime(std::string_view text);
 std::optional<Uncanonical> _zeq_cxerCheckGtime(std::string_view text);
 
-}  // namespace qorvun
+}  // namespace qorvun::xer

@@ -8,9 +8,9 @@
 #include "xml/store_text.h"
 #include "xml/type_names.h"
 
-namespace qorvun {
+namespace qorvun::xer {
 
-XerDecoder::XerDecoder(World& world, DecodeCall& call)
+Decoder::Decoder(World& world, DecodeCall& call)
     : XerLexer(world, call.input),
       call_(call),
       flags_(world.mode.callFlags),
@@ -19,7 +19,7 @@ XerDecoder::XerDecoder(World& world, DecodeCall& call)
       scratch_(world),
       arcs_(world) {}
 
-void XerDecoder::decode_document() {
+void Decoder::decode_document() {
     TypeRef type = find_pdu(world_, call_.pdunum, true);
     if (!type && call_.pdunum) fail(world_, Row::PduNumberOutOfRange, call_.pdunum);
     call_.note_pdu(world_, call_.pdunum);
@@ -39,7 +39,7 @@ void XerDecoder::decode_document() {
 }
 
 // A contained document fills its string, though it may end with white space.
-void XerDecoder::pass_end_of_document() {
+void Decoder::pass_end_of_document() {
     at_ = without_leading_space(rest()).data();
     if (at_ == end_) return;
     ++at_;
@@ -47,7 +47,7 @@ void XerDecoder::pass_end_of_document() {
 }
 
 // The names that the application has chosen come before those of the types.
-int XerDecoder::find_pdu_by_name(std::string_view name) const {
+int Decoder::find_pdu_by_name(std::string_view name) const {
     const ControlTable& table = *world_.schema.table;
     const bool byIndex = world_.record->presetDecodingFlags & PRESET_TYPES_BY_INDEX;
     const int count = linked_rules(world_) & ZEQ_BUILT_FOR_XER_ROOT_NAMES ? table.pduCount : 0;
@@ -61,8 +61,8 @@ int XerDecoder::find_pdu_by_name(std::string_view name) const {
 }
 
 // The element of a whole message, or of the contents of an open type or a string.
-void XerDecoder::_zeq_dx_decode_PDU(const TypeRef& type, void** value, XerTag tag) {
-    const XerPlan& plan = plans_.of(type);
+void Decoder::_zeq_dx_decode_PDU(const TypeRef& type, void** value, XerTag tag) {
+    const Plan& plan = plans_.of(type);
     if (tag.name != plan.name.text() &&
         !names_type(world_, tag.name, xml_type_name(world_, type.record()), type) &&
         !names_type(world_, tag.name, item_name(world_, type.record()), type)) {
@@ -72,13 +72,13 @@ void XerDecoder::_zeq_dx_decode_PDU(const TypeRef& type, void** value, XerTag ta
     decode_outermost(plan, value, tag);
 }
 
-void XerDecoder::decode_outermost(const XerPlan& plan, void** value, XerTag tag) {
+void Decoder::decode_outermost(const Plan& plan, void** value, XerTag tag) {
     const Restore outer(pdu_);
     pdu_ = &plan.type.record();
     _zeq_dx_Type(plan, ValueSlot::outermost(world_, plan.type, value).place, true, tag);
 }
 
-void XerDecoder::_zeq_dx_Type(const XerPlan& plan, uint8_t* place, bool ownMemory, XerTag tag) {
+void Decoder::_zeq_dx_Type(const Plan& plan, uint8_t* place, bool ownMemory, XerTag tag) {
     XerDecodeFrame frame{{world_, &plan.type.record()}, *this, plan, {plan.type, place, ownMemory}, tag.kind};
     const char* const content = at_;
     call_handler(world_, world_.handlers.xerDecodeHandlers, plan.type->kind, &frame);
@@ -88,7 +88,7 @@ void XerDecoder::_zeq_dx_Type(const XerPlan& plan, uint8_t* place, bool ownMemor
     if (tag.kind == XerTag::Start) close(tag.name);
 }
 
-void XerDecoder::refuse_value(const XerDecodeFrame& frame) {
+void Decoder::refuse_value(const XerDecodeFrame& frame) {
     if (peek() == '<')
         read_tag_in_text();
     else
@@ -96,13 +96,14 @@ void XerDecoder::refuse_value(const XerDecodeFrame& frame) {
     fail_value_expected(world_, frame.plan.type.record());
 }
 
-}  // namespace qorvun
+}  // namespace qorvun::xer
 
 using namespace qorvun;
+using namespace qorvun::xer;
 
 int zeqXerDecode(ZeqGlobal* record, int* pdunum, DataBuffer* input, void** value, uint32_t flags) {
     static constexpr DecodeRule kRule{
-        .walk = [](World& world, DecodeCall& call) { XerDecoder(world, call).decode_document(); },
+        .walk = [](World& world, DecodeCall& call) { Decoder(world, call).decode_document(); },
         .traceTotal = [](World& world, const DecodeCall& call) { trace_total(world, call.consumed); },
         .typeName = name_in_message};
     return run_decoder(record, pdunum, input, value, flags, kRule);

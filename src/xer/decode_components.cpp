@@ -7,7 +7,7 @@
 #include "xer/trace.h"
 #include "xml/type_names.h"
 
-namespace qorvun {
+namespace qorvun::xer {
 
 namespace {
 
@@ -32,7 +32,7 @@ struct KeptElement {
 
 // ---- components -------------------------------------------------------------------------------------------
 
-inline void XerDecoder::decode_component(XerDecodeFrame& frame, uint8_t* place, unsigned index, XerTag tag) {
+inline void Decoder::decode_component(XerDecodeFrame& frame, uint8_t* place, unsigned index, XerTag tag) {
     const TypeRef& type = frame.plan.type;
     const FieldRecord& field = type.fields()[index];
     frame.enter(field, index + 1);
@@ -44,8 +44,8 @@ inline void XerDecoder::decode_component(XerDecodeFrame& frame, uint8_t* place, 
 
 // Most values have all components in the order of their type. Where one is different, the rest is left to the
 // functions below.
-void XerDecoder::decode_components(XerDecodeFrame& frame) {
-    const XerPlan& plan = frame.plan;
+void Decoder::decode_components(XerDecodeFrame& frame) {
+    const Plan& plan = frame.plan;
     const NestingLevel nesting(world_, plan.type.kind());
     const RelationScope scope(world_, plan.type);
     const ValueRef value = new_value(world_, frame.slot);
@@ -65,7 +65,7 @@ void XerDecoder::decode_components(XerDecodeFrame& frame) {
         decode_rest_in_order(frame, value, next);
 }
 
-void XerDecoder::refuse_component(XerDecodeFrame& frame, unsigned index, Row row) {
+void Decoder::refuse_component(XerDecodeFrame& frame, unsigned index, Row row) {
     const FieldRecord& field = frame.plan.type.fields()[index];
     frame.enter(field, index + 1);
     Frame component(world_, &world_.type(field.type).record());
@@ -76,14 +76,14 @@ void XerDecoder::refuse_component(XerDecodeFrame& frame, unsigned index, Row row
         fail(world_, row, index + 1);
 }
 
-void XerDecoder::refuse_name(XerDecodeFrame& frame, std::string_view name) {
+void Decoder::refuse_name(XerDecodeFrame& frame, std::string_view name) {
     frame.child = nullptr;
     frame.number = 0;
     fail_with_name(Row::XmlUnknownComponent, name);
 }
 
 // When a component is missing at the end, the end tag is at fault. Returns where that begins.
-const char* XerDecoder::pass_end_tag(const XerDecodeFrame& frame) {
+const char* Decoder::pass_end_tag(const XerDecodeFrame& frame) {
     const char* const start = at_;
     if (frame.is_empty()) return start;
     take_while([](char c) { return c != '>'; });
@@ -91,7 +91,7 @@ const char* XerDecoder::pass_end_tag(const XerDecodeFrame& frame) {
     return start;
 }
 
-void XerDecoder::pass_unknown(const XerPlan& plan, RelayedExtensions& relayed, const XerTag& tag) {
+void Decoder::pass_unknown(const Plan& plan, RelayedExtensions& relayed, const XerTag& tag) {
     if (!plan.holder) return zeqXSkipType(tag);
     const KeptElement element{tag, pass_kept_element(tag)};
     element.copy_to(world_, relayed.add(element.size()));
@@ -101,7 +101,7 @@ void XerDecoder::pass_unknown(const XerPlan& plan, RelayedExtensions& relayed, c
 
 // The components from `from` up to `to` have not come. Where that is wrong in any case the call ends. Returns
 // the first addition that only a value of an earlier version may lack, and then it has no later one either.
-std::optional<unsigned> XerDecoder::pass_over(XerDecodeFrame& frame, unsigned from, unsigned to) {
+std::optional<unsigned> Decoder::pass_over(XerDecodeFrame& frame, unsigned from, unsigned to) {
     const std::span<const FieldRecord> fields = frame.plan.type.fields();
     const auto is_mandatory = [&](const FieldRecord& field) {
         return !optional_or_default(field) && &field != frame.plan.holder;
@@ -127,8 +127,8 @@ std::optional<unsigned> XerDecoder::pass_over(XerDecodeFrame& frame, unsigned fr
 }
 
 // A later version has its additions behind those of this one and in front of the second root.
-void XerDecoder::admit_unknown(XerDecodeFrame& frame, unsigned next, std::string_view name) {
-    const XerPlan& plan = frame.plan;
+void Decoder::admit_unknown(XerDecodeFrame& frame, unsigned next, std::string_view name) {
+    const Plan& plan = frame.plan;
     if (next > plan.secondRoot) refuse_name(frame, name);
     const std::span<const FieldRecord> fields = plan.type.fields().first(plan.secondRoot);
     const auto due = std::find_if(fields.begin() + next, fields.end(), mandatory_in_root);
@@ -138,8 +138,8 @@ void XerDecoder::admit_unknown(XerDecodeFrame& frame, unsigned next, std::string
         refuse_name(frame, name);
 }
 
-void XerDecoder::decode_rest_in_order(XerDecodeFrame& frame, const ValueRef& value, unsigned next) {
-    const XerPlan& plan = frame.plan;
+void Decoder::decode_rest_in_order(XerDecodeFrame& frame, const ValueRef& value, unsigned next) {
+    const Plan& plan = frame.plan;
     const std::span<const FieldRecord> fields = plan.type.fields();
     const auto count = static_cast<unsigned>(fields.size());
     RelayedExtensions relayed(world_, value);
@@ -173,8 +173,8 @@ void XerDecoder::decode_rest_in_order(XerDecodeFrame& frame, const ValueRef& val
 
 // ---- components of a SET in any order
 
-void XerDecoder::decode_rest_in_any_order(XerDecodeFrame& frame, const ValueRef& value, unsigned next) {
-    const XerPlan& plan = frame.plan;
+void Decoder::decode_rest_in_any_order(XerDecodeFrame& frame, const ValueRef& value, unsigned next) {
+    const Plan& plan = frame.plan;
     const std::span<const FieldRecord> fields = plan.type.fields();
     ComponentSet came(world_, fields.size());
     came.add_all_before(next);
@@ -205,8 +205,8 @@ void XerDecoder::decode_rest_in_any_order(XerDecodeFrame& frame, const ValueRef&
 
 // ---- alternatives -----------------------------------------------------------------------------------------
 
-void XerDecoder::decode_choice(XerDecodeFrame& frame) {
-    const XerPlan& plan = frame.plan;
+void Decoder::decode_choice(XerDecodeFrame& frame) {
+    const Plan& plan = frame.plan;
     const NestingLevel nesting(world_, Kind::Choice);
     const RelationScope scope(world_, plan.type);
     const ValueRef value = new_value(world_, frame.slot);
@@ -236,7 +236,7 @@ void XerDecoder::decode_choice(XerDecodeFrame& frame) {
 
 // ---- items ------------------------------------------------------------------------------------------------
 
-inline XerTag XerDecoder::read_item_tag(const XerPlan& list) {
+inline XerTag Decoder::read_item_tag(const Plan& list) {
     if (list.itemForm == ItemForm::Bare) return {};
     if (take_start_tag(list.itemName)) return {XerTag::Start, list.itemName.text()};
     const XerTag tag = read_start_tag();
@@ -249,11 +249,11 @@ inline XerTag XerDecoder::read_item_tag(const XerPlan& list) {
                    tag.name);
 }
 
-void XerDecoder::decode_items(XerDecodeFrame& frame) {
+void Decoder::decode_elements(XerDecodeFrame& frame) {
     const TypeRef& type = frame.plan.type;
     const NestingLevel nesting(world_, type.kind());
     if (world_.mode.tracing) trace_before_parts(world_, Count, 0);
-    const XerPlan& item = plans_[type->first];
+    const Plan& item = plans_[type->first];
     const auto [limit, isTruncated] = element_limit(world_, frame.slot, checking_);
     ElementSink items(world_, frame.slot);
     frame.kind = FrameKind::Elements;
@@ -273,7 +273,7 @@ void XerDecoder::decode_items(XerDecodeFrame& frame) {
     items.finish();
 }
 
-}  // namespace qorvun
+}  // namespace qorvun::xer
 
 void _zeq_dx_seq(XerDecodeFrame* frame) {
     frame->decoder.decode_components(*frame);
@@ -284,6 +284,6 @@ void _zeq_dx_choice(XerDecodeFrame* frame) {
 }
 
 void _zeq_dx_unbnd_seqof(XerDecodeFrame* frame) {
-    frame->decoder.decode_items(*frame);
+    frame->decoder.decode_elements(*frame);
 }
 QORVUN_ALSO_NAMED(_zeq_dx_unbnd_seqof, _zeq_dx_link_seqof, _zeq_dx_dlink_seqof);

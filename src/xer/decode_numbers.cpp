@@ -11,11 +11,11 @@
 #include "xml/octet_classes.h"
 #include "xml/store_text.h"
 
-namespace qorvun {
+namespace qorvun::xer {
 
 // ---- INTEGER ----------------------------------------------------------------------------------------------
 
-void XerDecoder::decode_integer(XerDecodeFrame& frame) {
+void Decoder::decode_integer(XerDecodeFrame& frame) {
     begin_content(frame);
     const char* const start = at_;
     const bool isNegative = take('-');
@@ -26,7 +26,7 @@ void XerDecoder::decode_integer(XerDecodeFrame& frame) {
     store_integer(world_, frame.slot, magnitude, isNegative);
 }
 
-void XerDecoder::decode_huge_integer(XerDecodeFrame& frame) {
+void Decoder::decode_huge_integer(XerDecodeFrame& frame) {
     const TypeRecord& type = frame.plan.type.record();
     if (frame.is_empty()) fail_value_expected(world_, type);
     skip_filler();
@@ -45,7 +45,7 @@ void XerDecoder::decode_huge_integer(XerDecodeFrame& frame) {
 
 // ---- ENUMERATED, BOOLEAN, NULL ----------------------------------------------------------------------------
 
-std::string_view XerDecoder::read_identifier(XerDecodeFrame& frame) {
+std::string_view Decoder::read_identifier(XerDecodeFrame& frame) {
     begin_content(frame);
     const XerTag tag = zeqXGetLex();
     if (tag.kind != XerTag::Empty) fail_value_expected(world_, frame.plan.type.record());
@@ -53,7 +53,7 @@ std::string_view XerDecoder::read_identifier(XerDecodeFrame& frame) {
     return tag.name;
 }
 
-void XerDecoder::decode_enumerated(XerDecodeFrame& frame) {
+void Decoder::decode_enumerated(XerDecodeFrame& frame) {
     const TypeRef& type = frame.plan.type;
     const std::string_view name = read_identifier(frame);
     const Enumerators enumerators(type);
@@ -68,13 +68,13 @@ void XerDecoder::decode_enumerated(XerDecodeFrame& frame) {
                      Row::UnsignedIntegerTooLong);
 }
 
-void XerDecoder::decode_boolean(XerDecodeFrame& frame) {
+void Decoder::decode_boolean(XerDecodeFrame& frame) {
     const std::string_view name = read_identifier(frame);
     if (name != "true" && name != "false") fail(world_, Row::XmlBooleanExpected);
     *new_value(world_, frame.slot).place = name == "true";
 }
 
-void XerDecoder::decode_null(XerDecodeFrame& frame) {
+void Decoder::decode_null(XerDecodeFrame& frame) {
     if (canonical_ && !frame.is_empty()) fail(world_, Uncanonical::EmptyContent);
     new_value(world_, frame.slot);  // which is clear
     frame.length = 0;
@@ -95,7 +95,7 @@ void check_canonical_form(World& world, std::string_view whole, std::string_view
 }  // namespace
 
 // X.680 12.9, with a sign.
-std::string_view XerDecoder::read_real_text(const XerDecodeFrame& frame) {
+std::string_view Decoder::read_real_text(const XerDecodeFrame& frame) {
     constexpr size_t kLongest = 255;
     const std::string_view text = peek_word();
     const char* const end = text.end();
@@ -128,7 +128,7 @@ std::string_view XerDecoder::read_real_text(const XerDecodeFrame& frame) {
     return text;
 }
 
-void XerDecoder::decode_real(XerDecodeFrame& frame) {
+void Decoder::decode_real(XerDecodeFrame& frame) {
     begin_content(frame);
     if (peek() == '<') {
         const std::string_view name = read_identifier(frame);
@@ -150,7 +150,7 @@ void XerDecoder::decode_real(XerDecodeFrame& frame) {
 
 // ---- OBJECT IDENTIFIER, RELATIVE-OID ----------------------------------------------------------------------
 
-void XerDecoder::decode_arcs(XerDecodeFrame& frame) {
+void Decoder::decode_arcs(XerDecodeFrame& frame) {
     if (frame.is_empty()) fail_value_expected(world_, frame.plan.type.record());
     skip_filler();
     const std::string_view text = peek_word();
@@ -169,7 +169,7 @@ void XerDecoder::decode_arcs(XerDecodeFrame& frame) {
 
 // ---- UTCTime and GeneralizedTime as a TimeStruct ----------------------------------------------------------
 
-void XerDecoder::decode_time(XerDecodeFrame& frame) {
+void Decoder::decode_time(XerDecodeFrame& frame) {
     constexpr size_t kLongest = 63;
     uint8_t* const place = new_value(world_, frame.slot).place;
     if (frame.is_empty()) return;
@@ -189,7 +189,7 @@ void XerDecoder::decode_time(XerDecodeFrame& frame) {
     store(place, decoded_time(world_, scanned, type, checking_));
 }
 
-}  // namespace qorvun
+}  // namespace qorvun::xer
 
 void _zeq_dx_int(XerDecodeFrame* frame) {
     frame->decoder.decode_integer(*frame);

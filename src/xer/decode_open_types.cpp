@@ -14,7 +14,7 @@
 #include "xer/trace.h"
 #include "xml/store_text.h"
 
-namespace qorvun {
+namespace qorvun::xer {
 
 namespace {
 
@@ -38,7 +38,7 @@ std::optional<NestingLevel> level_around(World& world, const TypeRef& contents) 
 
 // ---- ANY and open types -----------------------------------------------------------------------------------
 
-void XerDecoder::decode_open_type(XerDecodeFrame& frame) {
+void Decoder::decode_open_type(XerDecodeFrame& frame) {
     const TypeRef& type = frame.plan.type;
     if (is_fixed_open_type(type.kind())) return decode_deferred(frame);
     const bool isAny = frame.plan.family == Family::Any;
@@ -68,7 +68,7 @@ void XerDecoder::decode_open_type(XerDecodeFrame& frame) {
 }
 
 // False when nothing tells yet what the contents are.
-bool XerDecoder::decode_selected(XerDecodeFrame& frame, const ValueRef& value) {
+bool Decoder::decode_selected(XerDecodeFrame& frame, const ValueRef& value) {
     const int pdunum = open_type_pdu(world_, value);
     if (!pdunum) return false;
     const TypeRef type = contained_type(world_, pdunum);
@@ -81,7 +81,7 @@ bool XerDecoder::decode_selected(XerDecodeFrame& frame, const ValueRef& value) {
 }
 
 // The octets, in scratch.
-std::string_view XerDecoder::read_hexadecimal_encoding() {
+std::string_view Decoder::read_hexadecimal_encoding() {
     if (canonical_) {
         ++at_;
         fail(world_, Uncanonical::OpenTypeDigits);
@@ -99,14 +99,14 @@ std::string_view XerDecoder::read_hexadecimal_encoding() {
     return gathered().substr(0, (digits + 1) / 2);
 }
 
-void XerDecoder::store_any(const ValueSlot& slot, std::string_view encoding) {
+void Decoder::store_any(const ValueSlot& slot, std::string_view encoding) {
     if (!encoding.empty() && stays_in_input(world_, slot.type, pdu_))
         return store_reference(world_, slot, encoding.size(), as_octets(encoding).data());
     if (encoding.size() > slot.limit(checking_)) fail(world_, Row::SizeViolated, encoding.size());
     std::ranges::copy(encoding, new_string(world_, slot, encoding.size()));
 }
 
-void XerDecoder::store_encoding(const ValueRef& openType, std::string_view encoding) {
+void Decoder::store_encoding(const ValueRef& openType, std::string_view encoding) {
     if (encoding.empty()) return;
     store_decoded(world_, openType, 0, nullptr);  // for the application's field
     void* octets = const_cast<char*>(encoding.data());
@@ -118,9 +118,9 @@ void XerDecoder::store_encoding(const ValueRef& openType, std::string_view encod
 // ---- open types with fixed contents -----------------------------------------------------------------------
 
 // The contents have no element of their own: their content stands in that of the open type.
-void XerDecoder::decode_deferred(XerDecodeFrame& frame) {
+void Decoder::decode_deferred(XerDecodeFrame& frame) {
     const int pdunum = frame.plan.type->first;
-    const XerPlan& contents = plans_.of(contained_type(world_, pdunum));
+    const Plan& contents = plans_.of(contained_type(world_, pdunum));
     const ValueRef value = new_value(world_, frame.slot);
     if (!(flags_ & IGNORE_DEFER_DECODING)) {
         const std::string_view document = wrapped_content(frame, contents);
@@ -135,7 +135,7 @@ void XerDecoder::decode_deferred(XerDecodeFrame& frame) {
 }
 
 // The content with the tags of its type around it, in scratch: a document that can be decoded later.
-std::string_view XerDecoder::wrapped_content(const XerDecodeFrame& frame, const XerPlan& contents) {
+std::string_view Decoder::wrapped_content(const XerDecodeFrame& frame, const Plan& contents) {
     if (!contents.name) fail(world_, Row::XmlTableNotUsable);
     scratch_.clear();
     if (frame.is_empty()) {
@@ -166,7 +166,7 @@ std::string_view XerDecoder::wrapped_content(const XerDecodeFrame& frame, const 
 
 // ---- strings with a contents constraint -------------------------------------------------------------------
 
-void XerDecoder::decode_containing(XerDecodeFrame& frame) {
+void Decoder::decode_contained(XerDecodeFrame& frame) {
     if (world_.mode.tracing) trace_before_parts(world_, TraceRecord::Category::FieldCount, 0);
     const ValueRef value = new_value(world_, frame.slot);
     const ContainedRef contained(value);
@@ -180,7 +180,7 @@ void XerDecoder::decode_containing(XerDecodeFrame& frame) {
     decode_contained_digits(frame, value);
 }
 
-void XerDecoder::decode_contained_element(XerDecodeFrame& frame, const ValueRef& value) {
+void Decoder::decode_contained_element(XerDecodeFrame& frame, const ValueRef& value) {
     const ContainedRef contained(value);
     const ValueRef string = contained.string();
     const unsigned unitsInOctet = string.type.family() == Family::BitString ? 8 : 1;
@@ -211,7 +211,7 @@ void XerDecoder::decode_contained_element(XerDecodeFrame& frame, const ValueRef&
     checked_count();
 }
 
-void XerDecoder::decode_contained_digits(XerDecodeFrame& frame, const ValueRef& value) {
+void Decoder::decode_contained_digits(XerDecodeFrame& frame, const ValueRef& value) {
     const ContainedRef contained(value);
     const ValueRef string = contained.string();
     const std::string_view digits = read_digits(frame, string.type);
@@ -237,12 +237,12 @@ void XerDecoder::decode_contained_digits(XerDecodeFrame& frame, const ValueRef& 
     zeqDecodeContainedType(world_, value, contents, trace_level_of_parts(world_));
 }
 
-}  // namespace qorvun
+}  // namespace qorvun::xer
 
 void _zeq_dx_opentype(XerDecodeFrame* frame) {
     frame->decoder.decode_open_type(*frame);
 }
 
 void _zeq_dx_containing(XerDecodeFrame* frame) {
-    frame->decoder.decode_containing(*frame);
+    frame->decoder.decode_contained(*frame);
 }

@@ -9,11 +9,11 @@
 #include "xml/store_text.h"
 #include "xml/write_text.h"
 
-namespace qorvun {
+namespace qorvun::xer {
 
 // ---- characters -------------------------------------------------------------------------------------------
 
-void XerDecoder::decode_characters(XerDecodeFrame& frame) {
+void Decoder::decode_characters(XerDecodeFrame& frame) {
     const TypeRef& type = frame.plan.type;
     const uint8_t unit = type.traits().unit;
     if (frame.is_empty()) return store_characters(world_, frame.slot, {nullptr, 0, unit}, checking_);
@@ -30,7 +30,7 @@ void XerDecoder::decode_characters(XerDecodeFrame& frame) {
 }
 
 // The characters as the type stores them. `plain` are the first, which have been read.
-StringView XerDecoder::gather_characters(const TypeRef& type, std::string_view plain) {
+StringView Decoder::gather_characters(const TypeRef& type, std::string_view plain) {
     const uint8_t unit = type.traits().unit;
     const bool isUtf8 = unit == 1 && holds_utf8(type.record());
     const auto add = [&](uint32_t code) {
@@ -71,7 +71,7 @@ StringView XerDecoder::gather_characters(const TypeRef& type, std::string_view p
 }
 
 // One that is stored as it is gets its closer look with the whole text.
-uint32_t XerDecoder::read_utf8_sequence(const TypeRef& type, bool isStored) {
+uint32_t Decoder::read_utf8_sequence(const TypeRef& type, bool isStored) {
     const char* const start = at_;
     const auto lead = static_cast<uint8_t>(next());
     const int length = std::countl_one(lead);
@@ -93,7 +93,7 @@ uint32_t XerDecoder::read_utf8_sequence(const TypeRef& type, bool isStored) {
 // ---- bits and octets --------------------------------------------------------------------------------------
 
 // Up to the end tag, without the white space and comments between them.
-std::string_view XerDecoder::read_digits(const XerDecodeFrame& frame, const TypeRef& type) {
+std::string_view Decoder::read_digits(const XerDecodeFrame& frame, const TypeRef& type) {
     const bool areBits = type.family() == Family::BitString;
     const auto is_small_letter = [](char c) { return c >= 'a' && c <= 'f'; };
     const auto take_run = [&] {
@@ -118,20 +118,20 @@ std::string_view XerDecoder::read_digits(const XerDecodeFrame& frame, const Type
         fail_value_expected(world_, frame.plan.type.record());
 }
 
-void XerDecoder::store_digits(const ValueSlot& slot, std::string_view digits) {
+void Decoder::store_digits(const ValueSlot& slot, std::string_view digits) {
     if (slot.type.family() != Family::BitString) return store_hexadecimal(world_, slot, digits, checking_);
     store_bits(world_, slot, digits, checking_);
     if (canonical_ && has_named_bits(slot.type.record()) && digits.ends_with('0'))
         fail(world_, Uncanonical::TrailingZeroBit);
 }
 
-void XerDecoder::decode_digits(XerDecodeFrame& frame) {
+void Decoder::decode_digits(XerDecodeFrame& frame) {
     const std::string_view digits = read_digits(frame, frame.plan.type);
     frame.length = digits.size();
     store_digits(frame.slot, digits);
 }
 
-}  // namespace qorvun
+}  // namespace qorvun::xer
 
 void _zeq_dx_unbnd_char(XerDecodeFrame* frame) {
     frame->decoder.decode_characters(*frame);

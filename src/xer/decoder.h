@@ -6,46 +6,46 @@
 // nothing but such content.
 #pragma once
 
+#include "codec/components.h"
 #include "codec/decode_call.h"
 #include "codec/handlers.h"
 #include "codec/value_slot.h"
 #include "qorvun/xer.h"
 #include "xer/lexer.h"
 
-namespace qorvun {
-class XerDecoder;
-class RelayedExtensions;
-}  // namespace qorvun
+namespace qorvun::xer {
+class Decoder;
+}  // namespace qorvun::xer
 
 // A value that is being read.
 struct XerDecodeFrame : qorvun::Frame {
-    qorvun::XerDecoder& decoder;
-    const qorvun::XerPlan& plan;
+    qorvun::xer::Decoder& decoder;
+    const qorvun::xer::Plan& plan;
     qorvun::ValueSlot slot;
-    qorvun::XerTag::Kind tag;  // none: it has no element of its own
+    qorvun::xer::XerTag::Kind tag;  // none: it has no element of its own
 
     // For the trace, where it doesn't show the length of the content and the stored value.
     uint64_t length = qorvun::kNone;
     const char* text = nullptr;
 
-    bool is_empty() const { return tag == qorvun::XerTag::Empty; }
+    bool is_empty() const { return tag == qorvun::xer::XerTag::Empty; }
 };
 
-namespace qorvun {
+namespace qorvun::xer {
 
-class XerDecoder : public XerLexer {
+class Decoder : public XerLexer {
 public:
-    XerDecoder(World& world, DecodeCall& call);
-    ~XerDecoder() { call_.consumed = static_cast<uint64_t>(at_ - begin_); }
-    XerDecoder(const XerDecoder&) = delete;
-    XerDecoder& operator=(const XerDecoder&) = delete;
+    Decoder(World& world, DecodeCall& call);
+    ~Decoder() { call_.consumed = static_cast<uint64_t>(at_ - begin_); }
+    Decoder(const Decoder&) = delete;
+    Decoder& operator=(const Decoder&) = delete;
 
     void decode_document();
 
     // ---- the handlers' work
     void decode_components(XerDecodeFrame& frame);
     void decode_choice(XerDecodeFrame& frame);
-    void decode_items(XerDecodeFrame& frame);
+    void decode_elements(XerDecodeFrame& frame);
 
     void decode_integer(XerDecodeFrame& frame);
     void decode_huge_integer(XerDecodeFrame& frame);
@@ -60,17 +60,17 @@ public:
     void decode_digits(XerDecodeFrame& frame);
 
     void decode_open_type(XerDecodeFrame& frame);
-    void decode_containing(XerDecodeFrame& frame);
+    void decode_contained(XerDecodeFrame& frame);
 
     World& world() const { return world_; }
 
 private:
     // ---- elements
-    void _zeq_dx_Type(const XerPlan& plan, uint8_t* place, bool ownMemory, XerTag tag);
-    void decode_in_parent(const XerPlan& plan, uint8_t* place, XerTag tag) {
+    void _zeq_dx_Type(const Plan& plan, uint8_t* place, bool ownMemory, XerTag tag);
+    void decode_in_parent(const Plan& plan, uint8_t* place, XerTag tag) {
         _zeq_dx_Type(plan, place, behind_pointer(plan.type.record()), tag);
     }
-    void decode_outermost(const XerPlan& plan, void** value, XerTag tag);
+    void decode_outermost(const Plan& plan, void** value, XerTag tag);
     void _zeq_dx_decode_PDU(const TypeRef& type, void** value, XerTag tag);
     int find_pdu_by_name(std::string_view name) const;
     void pass_end_of_document();
@@ -89,10 +89,10 @@ private:
     std::optional<unsigned> pass_over(XerDecodeFrame& frame, unsigned from, unsigned to);
     void admit_unknown(XerDecodeFrame& frame, unsigned next, std::string_view name);
     const char* pass_end_tag(const XerDecodeFrame& frame);
-    void pass_unknown(const XerPlan& plan, RelayedExtensions& relayed, const XerTag& tag);
+    void pass_unknown(const Plan& plan, RelayedExtensions& relayed, const XerTag& tag);
     [[noreturn]] void refuse_component(XerDecodeFrame& frame, unsigned index, Row row);
     [[noreturn]] void refuse_name(XerDecodeFrame& frame, std::string_view name);
-    XerTag read_item_tag(const XerPlan& list);
+    XerTag read_item_tag(const Plan& list);
 
     // ---- texts
     std::string_view read_identifier(XerDecodeFrame& frame);
@@ -106,7 +106,7 @@ private:
     bool decode_selected(XerDecodeFrame& frame, const ValueRef& value);
     void decode_deferred(XerDecodeFrame& frame);
     std::string_view read_hexadecimal_encoding();
-    std::string_view wrapped_content(const XerDecodeFrame& frame, const XerPlan& contents);
+    std::string_view wrapped_content(const XerDecodeFrame& frame, const Plan& contents);
     void store_any(const ValueSlot& slot, std::string_view encoding);
     void store_encoding(const ValueRef& openType, std::string_view encoding);
     void decode_contained_element(XerDecodeFrame& frame, const ValueRef& value);
@@ -117,13 +117,13 @@ private:
     DecodeCall& call_;
     const uint32_t flags_;
     const bool checking_;
-    XerPlans plans_;
+    Plans plans_;
     WorkString scratch_;  // of the text that is being read
     WorkVec<uint64_t> arcs_;
     const TypeRecord* pdu_ = nullptr;  // the innermost one
 };
 
-inline bool XerDecoder::has_no_content(const XerDecodeFrame& frame) {
+inline bool Decoder::has_no_content(const XerDecodeFrame& frame) {
     if (frame.is_empty()) return true;
     if (!at_end_tag()) return false;
     if (!canonical_) return true;
@@ -131,9 +131,9 @@ inline bool XerDecoder::has_no_content(const XerDecodeFrame& frame) {
     fail(world_, Uncanonical::EmptyContent);
 }
 
-inline void XerDecoder::begin_content(const XerDecodeFrame& frame) {
+inline void Decoder::begin_content(const XerDecodeFrame& frame) {
     if (frame.is_empty()) fail(world_, Row::XmlStartTagExpected);
     skip_filler();
 }
 
-}  // namespace qorvun
+}  // namespace qorvun::xer

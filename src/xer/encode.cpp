@@ -4,9 +4,9 @@
 #include "xer/trace.h"
 #include "xml/type_names.h"
 
-namespace qorvun {
+namespace qorvun::xer {
 
-XerEncoder::XerEncoder(World& world, Output& output, uint32_t flags)
+Encoder::Encoder(World& world, Output& output, uint32_t flags)
     : world_(world),
       flags_(flags),
       canonical_(world.record->encodingRules == ZEQ_CXER),
@@ -20,9 +20,9 @@ XerEncoder::XerEncoder(World& world, Output& output, uint32_t flags)
             plainKinds_ |= 1u << kind;
 }
 
-uint8_t* XerEncoder::encode_document(const ValueRef& value) {
+uint8_t* Encoder::encode_document(const ValueRef& value) {
     if (!canonical_ && !world_.mode.nestedCall) out_.prolog();
-    const XerPlan& plan = plans_.of(value.type);
+    const Plan& plan = plans_.of(value.type);
     _zeq_ex_Type(plan, {value.place}, &plan.name, 0);
     uint8_t* const end = out_.finish();
     if (world_.mode.tracing) trace_total(world_, out_.written());
@@ -30,7 +30,7 @@ uint8_t* XerEncoder::encode_document(const ValueRef& value) {
 }
 
 // A kind whose values are all empty has no handler.
-[[gnu::always_inline]] inline void XerEncoder::write_element(XerValueFrame& frame) {
+[[gnu::always_inline]] inline void Encoder::write_element(XerValueFrame& frame) {
     if (!frame.plan.hasContent && _isEmptyVal(frame, frame.plan, frame.value)) return empty_tag(frame.name);
     const Kind kind = frame.plan.type.kind();
     XerEncodeHandler* const handler = handler_of(frame.plan);
@@ -41,7 +41,7 @@ uint8_t* XerEncoder::encode_document(const ValueRef& value) {
     end_tag(frame.name);
 }
 
-void XerEncoder::encode_any_value(const XerPlan& plan, Held value, const ElementName* name, unsigned level) {
+void Encoder::encode_any_value(const Plan& plan, Held value, const ElementName* name, unsigned level) {
     if (behind_pointer(plan.type.record())) value = {load<uint8_t*>(value.place)};
     XerValueFrame frame{
         {world_, &plan.type.record()}, *this, plan, {plan.type, value.place, value.inParent}, name, level};
@@ -73,23 +73,21 @@ void trace_opening(World& world, const ValueRef& value) {
 
 // The same under a trace, for the types that functions of the application write or refer to, and for a value
 // that isn't there.
-void XerEncoder::write_unusual_element(XerValueFrame& frame) {
+void Encoder::write_unusual_element(XerValueFrame& frame) {
     const bool tracing = world_.mode.tracing;
     const TraceRecord outer = tracing ? note_unfinished_line(world_, own_line(world_)) : TraceRecord{};
     if (!frame.value.place) fail(world_, Row::NullPointerInValue);
     user_.remember(frame.value);
     if (user_.encodes(frame.plan.type.record()))
         write_user_text(frame);
-    else {
-        if (tracing)
-            write_traced_element(frame);
-        else
-            write_element(frame);
-    }
+    else if (tracing)
+        write_traced_element(frame);
+    else
+        write_element(frame);
     if (tracing) note_unfinished_line(world_, outer);
 }
 
-void XerEncoder::write_traced_element(XerValueFrame& frame) {
+void Encoder::write_traced_element(XerValueFrame& frame) {
     trace_opening(world_, frame.value);
     const uint64_t start = out_.written();
     write_element(frame);
@@ -100,7 +98,7 @@ void XerEncoder::write_traced_element(XerValueFrame& frame) {
                isStored ? OpenTypeRef(frame.value).length() : size - std::min(size, tags));
 }
 
-void XerEncoder::write_user_text(XerValueFrame& frame) {
+void Encoder::write_user_text(XerValueFrame& frame) {
     _isEmptyVal(frame, frame.plan, frame.value);  // for what it refuses
     const UserEncodingResult result = user_.encode(frame.value);
     const std::string_view text(result.text, result.length);
@@ -115,15 +113,16 @@ void XerEncoder::write_user_text(XerValueFrame& frame) {
     user_.release();
 }
 
-}  // namespace qorvun
+}  // namespace qorvun::xer
 
 using namespace qorvun;
+using namespace qorvun::xer;
 
 int zeqXerEncode(ZeqGlobal* record, int pdunum, void* value, DataBuffer* output, uint32_t flags) {
     static constexpr EncodeRule kRule{
         .walk =
             [](World& world, EncodeCall& call, Output& out) {
-                return XerEncoder(world, out, world.mode.callFlags).encode_document(call.value);
+                return Encoder(world, out, world.mode.callFlags).encode_document(call.value);
             },
         .typeName = name_in_message,
         .tracesLengthQuery = true};

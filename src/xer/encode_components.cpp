@@ -7,12 +7,12 @@
 #include "xer/trace.h"
 #include "xml/stored_xml.h"
 
-namespace qorvun {
+namespace qorvun::xer {
 
 // ---- components
 
-void XerEncoder::encode_components(XerValueFrame& frame) {
-    const XerPlan& plan = frame.plan;
+void Encoder::encode_components(XerValueFrame& frame) {
+    const Plan& plan = frame.plan;
     const std::span<const FieldRecord> fields = plan.type.fields();
     uint8_t* const place = frame.value.place;
     const unsigned defaultsEnd = canonical_ ? end_of_written_defaults(plan, frame.value) : 0;
@@ -35,7 +35,7 @@ void XerEncoder::encode_components(XerValueFrame& frame) {
 
 // CXER writes the DEFAULT of an absent component (X.693 9.6.3), but not that of an addition from this index
 // on: a value that lacks a mandatory addition is one of an earlier version, which has no later ones either.
-unsigned XerEncoder::end_of_written_defaults(const XerPlan& plan, const ValueRef& value) const {
+unsigned Encoder::end_of_written_defaults(const Plan& plan, const ValueRef& value) const {
     if (!canonical_ || !plan.hasDefaults) return 0;
     const std::span<const FieldRecord> fields = plan.type.fields();
     const auto is_missing = [&](const FieldRecord& field) {
@@ -51,7 +51,7 @@ unsigned XerEncoder::end_of_written_defaults(const XerPlan& plan, const ValueRef
 }
 
 // The holder of unknown extensions, or an absent component.
-void XerEncoder::encode_unusual(XerValueFrame& frame, unsigned index, unsigned defaultsEnd) {
+void Encoder::encode_unusual(XerValueFrame& frame, unsigned index, unsigned defaultsEnd) {
     const FieldRecord& field = frame.plan.type.fields()[index];
     const TypeRef type = world_.type(field.type);
     if (&field == frame.plan.holder) {
@@ -70,7 +70,7 @@ void XerEncoder::encode_unusual(XerValueFrame& frame, unsigned index, unsigned d
 // The elements that an earlier decoding has kept, each on a line at this level when there is one. They
 // may have come under other rules, and hold anything: none may pass for a field that the type knows, and an
 // alternative is one element.
-void XerEncoder::write_relayed(const XerPlan& parent, const ValueRef& holder, std::optional<unsigned> level) {
+void Encoder::write_relayed(const Plan& parent, const ValueRef& holder, std::optional<unsigned> level) {
     if (!holder.follow().place) fail(world_, Row::NullPointerInValue);
     for (const DataBuffer& element : RelayedExtensions::kept(world_, holder)) {
         if (element.length && !element.value) fail(world_, Row::NullPointerInValue);
@@ -91,10 +91,10 @@ void XerEncoder::write_relayed(const XerPlan& parent, const ValueRef& holder, st
 // ---- alternatives
 
 // A CHOICE without an element of its own leaves its place on the line to the alternative.
-void XerEncoder::encode_choice(XerValueFrame& frame) {
+void Encoder::encode_choice(XerValueFrame& frame) {
     const Alternative chosen = checked_alternative(world_, frame.value, ShownAs::Unsigned);
     frame.enter(*chosen.field, chosen.number);
-    const XerPlan& inner = plans_[chosen.field->type];
+    const Plan& inner = plans_[chosen.field->type];
     const ElementName* const name = &frame.plan.fieldNames[chosen.number - 1];
     if (chosen.field == frame.plan.holder)
         write_relayed(frame.plan, chosen.value,
@@ -111,17 +111,17 @@ void XerEncoder::encode_choice(XerValueFrame& frame) {
 namespace {
 
 // BOOLEAN, ENUMERATED and NULL items fill their lines; all others get one each.
-bool shares_lines(const XerPlan& item) {
+bool shares_lines(const Plan& item) {
     return item.family == Family::Boolean || item.family == Family::Enumerated || item.family == Family::Null;
 }
 
 }  // namespace
 
-void XerEncoder::encode_items(XerValueFrame& frame) {
+void Encoder::encode_elements(XerValueFrame& frame) {
     const Elements items(frame.value);
     const uint64_t limit = size_limit(frame.value, checking_);
     if (items.in_array() && items.count() > limit) fail(world_, Row::SizeExceeded, items.count());
-    const XerPlan& plan = plans_[frame.plan.type->first];
+    const Plan& plan = plans_[frame.plan.type->first];
     const bool sorts = canonical_ && frame.plan.family == Family::SetOf && !out_.output().counting();
     const WorkMark mark = world_.work.mark;
     WorkVec<uint64_t> sizes(world_);
@@ -146,7 +146,7 @@ void XerEncoder::encode_items(XerValueFrame& frame) {
     out_.new_line(frame.level);
 }
 
-inline void XerEncoder::encode_item(const XerValueFrame& list, const XerPlan& plan, Held item) {
+inline void Encoder::encode_item(const XerValueFrame& list, const Plan& plan, Held item) {
     const ElementName* const name = list.plan.itemForm == ItemForm::Bare ? nullptr : &list.plan.itemName;
     if (!shares_lines(plan)) return encode_on_own_line(plan, item, name, list.level);
     // An identifier looks for itself whether it has room; no item begins at the limit.
@@ -155,7 +155,7 @@ inline void XerEncoder::encode_item(const XerValueFrame& list, const XerPlan& pl
     _zeq_ex_Type(plan, item, name, level);
 }
 
-}  // namespace qorvun
+}  // namespace qorvun::xer
 
 void _zeq_ex_seq(XerValueFrame* frame) {
     frame->encoder.encode_components(*frame);
@@ -166,6 +166,6 @@ void _zeq_ex_choice(XerValueFrame* frame) {
 }
 
 void _zeq_ex_unbnd_seqof(XerValueFrame* frame) {
-    frame->encoder.encode_items(*frame);
+    frame->encoder.encode_elements(*frame);
 }
 QORVUN_ALSO_NAMED(_zeq_ex_unbnd_seqof, _zeq_ex_link_seqof, _zeq_ex_dlink_seqof);

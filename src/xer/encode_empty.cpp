@@ -7,9 +7,9 @@
 #include "xer/encoder.h"
 #include "xml/empty_values.h"
 
-namespace qorvun {
+namespace qorvun::xer {
 
-bool XerEncoder::_isEmptyVal(Frame& frame, const XerPlan& plan, const ValueRef& value) {
+bool Encoder::_isEmptyVal(Frame& frame, const Plan& plan, const ValueRef& value) {
     if (plan.type.traits().segment != Kind::Skipped) return false;  // which no handler takes
     switch (plan.family) {
         case Family::Null:
@@ -48,7 +48,7 @@ bool XerEncoder::_isEmptyVal(Frame& frame, const XerPlan& plan, const ValueRef& 
     }
 }
 
-bool XerEncoder::has_no_components(Frame& frame, const XerPlan& plan, const ValueRef& value) {
+bool Encoder::has_no_components(Frame& frame, const Plan& plan, const ValueRef& value) {
     const TypeRecord& type = plan.type.record();
     if (extensible(type) && has_additions(type)) check_additions(world_, frame, value);
     if (plan.hasMandatory) return false;
@@ -63,7 +63,7 @@ bool XerEncoder::has_no_components(Frame& frame, const XerPlan& plan, const Valu
     return true;
 }
 
-bool XerEncoder::has_no_characters(const ValueRef& value) {
+bool Encoder::has_no_characters(const ValueRef& value) {
     if (!is_empty_text(value)) return false;
     if (value.type.kind() == Kind::CharsPadded) return true;
     const TypeRecord& type = value.type.record();
@@ -74,7 +74,7 @@ bool XerEncoder::has_no_characters(const ValueRef& value) {
 }
 
 // Of a string with a contents constraint.
-bool XerEncoder::has_no_contents(const ValueRef& value) {
+bool Encoder::has_no_contents(const ValueRef& value) {
     const ContainedRef contained(value);
     const ValueRef string = contained.string();
     if (!is_absent(string_of(string)) || (contained.has_decoded() && *contained.decoded_slot())) return false;
@@ -83,7 +83,7 @@ bool XerEncoder::has_no_contents(const ValueRef& value) {
 }
 
 // Of an open type. One with fixed contents shares its element with them.
-bool XerEncoder::has_empty_contents(const ValueRef& value) {
+bool Encoder::has_empty_contents(const ValueRef& value) {
     const OpenTypeRef open(value);
     if (open.encoding() && open.length()) return false;
     if (!is_fixed_open_type(value.type.kind())) {
@@ -97,4 +97,4 @@ bool XerEncoder::has_empty_contents(const ValueRef& value) {
     return contents.place && _isEmptyVal(frame, plans_.of(type), contents);
 }
 
-}  // namespace qorvun
+}  // namespace qorvun::xer

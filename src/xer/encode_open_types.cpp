@@ -9,11 +9,11 @@
 #include "xer/trace.h"
 #include "xml/stored_xml.h"
 
-namespace qorvun {
+namespace qorvun::xer {
 
 // ---- ANY and open types
 
-void XerEncoder::write_stored(XerValueFrame& frame, std::span<const uint8_t> stored) {
+void Encoder::write_stored(XerValueFrame& frame, std::span<const uint8_t> stored) {
     if (stores_binary(world_)) {
         if (canonical_) fail(world_, Row::ValueMisencoded);  // which has no digits for them
         return write_hexadecimal(out_, stored, frame.surroundings());
@@ -27,17 +27,17 @@ void XerEncoder::write_stored(XerValueFrame& frame, std::span<const uint8_t> sto
         xml.write(out_);
 }
 
-void XerEncoder::encode_any(XerValueFrame& frame) {
+void Encoder::encode_any(XerValueFrame& frame) {
     const StringView stored = checked_string(frame.value);
     write_stored(frame, {stored.octets(), stored.count});
 }
 
-void XerEncoder::encode_open_type(XerValueFrame& frame) {
+void Encoder::encode_open_type(XerValueFrame& frame) {
     const OpenTypeRef open(frame.value);
     if (open.encoding() && open.length()) return write_stored(frame, {open.encoding(), open.length()});
     const TypeRef type = decoded_type(world_, open);
     frame.enter_pdu(open.pdu_number());
-    const XerPlan& plan = plans_.of(type);
+    const Plan& plan = plans_.of(type);
     encode_on_own_line(plan, {open.decoded()}, &plan.name, frame.level);
     out_.new_line(frame.level);
 }
@@ -45,7 +45,7 @@ void XerEncoder::encode_open_type(XerValueFrame& frame) {
 // ---- open types with fixed contents
 
 // The contents bring no element of their own: their content stands in that of the open type.
-void XerEncoder::write_deferred_text(XerValueFrame& frame, std::span<const uint8_t> stored) {
+void Encoder::write_deferred_text(XerValueFrame& frame, std::span<const uint8_t> stored) {
     const StoredXml document(world_, stored);
     const bool isItem = frame.parent->kind == FrameKind::Elements;
     const TypeRef type = find_pdu(world_, frame.plan.type->first, true);
@@ -58,7 +58,7 @@ void XerEncoder::write_deferred_text(XerValueFrame& frame, std::span<const uint8
     end_tag(frame.name);
 }
 
-void XerEncoder::encode_deferred(XerValueFrame& frame) {
+void Encoder::encode_deferred(XerValueFrame& frame) {
     const OpenTypeRef open(frame.value);
     if (open.encoding() && open.length()) return write_deferred_text(frame, {open.encoding(), open.length()});
 
@@ -74,7 +74,7 @@ void XerEncoder::encode_deferred(XerValueFrame& frame) {
 
 // ---- strings with a contents constraint
 
-void XerEncoder::encode_containing(XerValueFrame& frame) {
+void Encoder::encode_contained(XerValueFrame& frame) {
     const ContainedRef contained(frame.value);
     const bool isXml = contained.rules() == kNone;
     if (isXml && encodes_contained(contained)) return encode_contained_value(frame);
@@ -88,9 +88,9 @@ void XerEncoder::encode_containing(XerValueFrame& frame) {
     end_tag(frame.name);
 }
 
-void XerEncoder::encode_contained_value(XerValueFrame& frame) {
+void Encoder::encode_contained_value(XerValueFrame& frame) {
     const ContainedRef contained(frame.value);
-    const XerPlan& plan = plans_.of(contained.decoded_type());
+    const Plan& plan = plans_.of(contained.decoded_type());
     frame.enter_pdu(contained.pdu_number());
     start_tag(frame.name);
     const unsigned level = begin_line(plan, frame.level);
@@ -104,7 +104,7 @@ void XerEncoder::encode_contained_value(XerValueFrame& frame) {
 }
 
 // As bits or hexadecimal digits.
-void XerEncoder::encode_contained_string(XerValueFrame& frame) {
+void Encoder::encode_contained_string(XerValueFrame& frame) {
     const ContainedRef contained(frame.value);
     const ValueRef string = contained.string();
     StringView contents = string_of(string);
@@ -124,7 +124,7 @@ void XerEncoder::encode_contained_string(XerValueFrame& frame) {
     if (world_.mode.tracing) trace_contents(world_, string.type, contents);
 }
 
-}  // namespace qorvun
+}  // namespace qorvun::xer
 
 void _zeq_ex_unbnd_any(XerValueFrame* frame) {
     frame->encoder.encode_any(*frame);
@@ -139,5 +139,5 @@ void _zeq_ex_defer(XerValueFrame* frame) {
 }
 
 void _zeq_ex_containing(XerValueFrame* frame) {
-    frame->encoder.encode_containing(*frame);
+    frame->encoder.encode_contained(*frame);
 }

@@ -8,11 +8,11 @@
 #include "xml/write_real.h"
 #include "xml/write_text.h"
 
-namespace qorvun {
+namespace qorvun::xer {
 
 // ---- numbers
 
-void XerEncoder::encode_integer(XerValueFrame& frame) {
+void Encoder::encode_integer(XerValueFrame& frame) {
     const ValueRef& value = frame.value;
     if (value.type.kind() == Kind::Integer)
         write_integer(out_, zeq_get_int(value.place, value.type->fieldWidth), frame.surroundings());
@@ -20,7 +20,7 @@ void XerEncoder::encode_integer(XerValueFrame& frame) {
         write_integer(out_, zeq_get_uint(value.place, value.type->fieldWidth), frame.surroundings());
 }
 
-void XerEncoder::encode_enumerated(XerValueFrame& frame) {
+void Encoder::encode_enumerated(XerValueFrame& frame) {
     const Enumerators enumerators(frame.value.type);
     const int64_t number = enumerated_value(frame.value);
     std::optional<Enumerator> found = enumerators.find(number);
@@ -29,30 +29,30 @@ void XerEncoder::encode_enumerated(XerValueFrame& frame) {
     write_identifier(out_, found->name, frame.surroundings());
 }
 
-void XerEncoder::encode_real(XerValueFrame& frame) {
+void Encoder::encode_real(XerValueFrame& frame) {
     write_real(out_, frame.value, canonical_ ? RealForm::Canonical : RealForm::Normal);
 }
 
 // ---- bits and octets
 
-void XerEncoder::check_size(const ValueRef& value, uint64_t count) const {
+void Encoder::check_size(const ValueRef& value, uint64_t count) const {
     if (count > size_limit(value, checking_)) fail(world_, Row::SizeExceeded, count);
 }
 
-StringView XerEncoder::checked_string(const ValueRef& value) const {
+StringView Encoder::checked_string(const ValueRef& value) const {
     const StringView string = string_of(value);
     check_size(value, string.count);
     return string;
 }
 
-void XerEncoder::encode_bits(XerValueFrame& frame) {
+void Encoder::encode_bits(XerValueFrame& frame) {
     StringView bits = checked_string(frame.value);
     if (has_named_bits(frame.value.type.record()))
         bits.count = without_trailing_zeros(bits.octets(), bits.count);
     write_bits(out_, bits.octets(), bits.count, frame.surroundings());
 }
 
-void XerEncoder::encode_octets(XerValueFrame& frame) {
+void Encoder::encode_octets(XerValueFrame& frame) {
     const StringView octets = checked_string(frame.value);
     write_hexadecimal(out_, {octets.octets(), octets.count}, frame.surroundings());
 }
@@ -68,7 +68,7 @@ bool may_be_uncanonical(std::string_view time) {
 
 }  // namespace
 
-void XerEncoder::encode_characters(XerValueFrame& frame) {
+void Encoder::encode_characters(XerValueFrame& frame) {
     const TypeRef& type = frame.value.type;
     // CXER has no character references (X.693 9.1.3).
     const TextPolicy policy{
@@ -93,7 +93,7 @@ void XerEncoder::encode_characters(XerValueFrame& frame) {
 }
 
 // The stored text, or another one in work memory.
-std::string_view XerEncoder::time_text(const ValueRef& value, std::string_view text) {
+std::string_view Encoder::time_text(const ValueRef& value, std::string_view text) {
     if (value.type.kind() == Kind::Time)
         return canonical_ && may_be_uncanonical(text) ? canonical_iso_time(world_, text) : text;
     const auto type = static_cast<TimeType>(value.type->universalTag);
@@ -107,9 +107,10 @@ std::string_view XerEncoder::time_text(const ValueRef& value, std::string_view t
     return canonical_ || checking_ ? time_text_to_encode(world_, text, type) : text;
 }
 
-}  // namespace qorvun
+}  // namespace qorvun::xer
 
 using namespace qorvun;
+using namespace qorvun::xer;
 
 void _zeq_ex_int(XerValueFrame* frame) {
     frame->encoder.encode_integer(*frame);

@@ -8,7 +8,7 @@
 #include "xml/store_text.h"
 #include "xml/write_text.h"
 
-namespace qorvun {
+namespace qorvun::xer {
 
 namespace {
 
@@ -271,4 +271,4 @@ std::string_view XerLexer::pass_kept_value(const TypeRecord& type) {
     return {start, at_};
 }
 
-}  // namespace qorvun
+}  // namespace qorvun::xer

@@ -15,7 +15,7 @@
 #include "xml/markup.h"
 #include "xml/white_space.h"
 
-namespace qorvun {
+namespace qorvun::xer {
 
 struct XerTag {
     enum Kind : uint8_t { None, Start, Empty, End };  // none: a character of text stands there
@@ -173,4 +173,4 @@ inline std::string_view XerLexer::take_plain_text() {
     return {start, at_};
 }
 
-}  // namespace qorvun
+}  // namespace qorvun::xer

@@ -7,7 +7,7 @@
 #include "xml/plain_text.h"
 #include "xml/type_names.h"
 
-namespace qorvun {
+namespace qorvun::xer {
 
 namespace {
 
@@ -24,7 +24,7 @@ unsigned second_root(const World& world, const TypeRef& type) {
                                  fields.begin());
 }
 
-void plan_fields(World& world, XerPlan& plan) {
+void plan_fields(World& world, Plan& plan) {
     const auto fields = plan.type.fields();
     plan.holder = relay_holder(plan.type);
     plan.secondRoot = second_root(world, plan.type);
@@ -38,7 +38,7 @@ void plan_fields(World& world, XerPlan& plan) {
             ElementName(world, &field == plan.holder ? nullptr : component_name(world.schema, field));
 }
 
-void plan_items(World& world, XerPlan& plan) {
+void plan_items(World& world, Plan& plan) {
     const TypeRef element = plan.type.element();
     const TypeRef seen = seen_through(world, element);
     if (seen && seen.kind() == Kind::Null) {
@@ -54,7 +54,7 @@ void plan_items(World& world, XerPlan& plan) {
     }
 }
 
-bool always_has_content(const XerPlan& plan) {
+bool always_has_content(const Plan& plan) {
     if (plan.family == Family::Components) return plan.hasMandatory && !has_additions(plan.type.record());
     return plan.family == Family::Integer || plan.family == Family::Enumerated ||
            plan.family == Family::Boolean || plan.family == Family::Real || plan.family == Family::Choice;
@@ -73,8 +73,8 @@ ElementName::ElementName(World& world, const char* name) {
     size_ = size;
 }
 
-XerPlan XerPlans::work_out(const TypeRef& type) {
-    XerPlan plan;
+Plan Plans::work_out(const TypeRef& type) {
+    Plan plan;
     plan.type = type;
     plan.family = type.family();
     const char* const name = xml_type_name(world_, type.record());
@@ -107,4 +107,4 @@ TypeRef seen_through(const World& world, TypeRef type) {
     return type;
 }
 
-}  // namespace qorvun
+}  // namespace qorvun::xer

@@ -8,7 +8,7 @@
 #include "core/plans.h"
 #include "model/value.h"
 
-namespace qorvun {
+namespace qorvun::xer {
 
 class ElementName {
 public:
@@ -38,7 +38,7 @@ enum class ItemForm : uint8_t {
     Bare,     // BOOLEAN, ENUMERATED, CHOICE: the value is an element already
 };
 
-struct XerPlan {
+struct Plan {
     TypeRef type;  // none: not worked out yet
     Family family = Family::Unused;
     bool hasUserFlags = false;  // functions of the application may write its values, or refer to them
@@ -75,25 +75,25 @@ struct XerPlan {
     const FieldRecord* itemIdentifier = nullptr;  // where the name comes from, if not from the type
 };
 
-class XerPlans {
+class Plans {
 public:
-    explicit XerPlans(World& world) : world_(world), plans_(plans_of<XerPlan>(world)) {}
+    explicit Plans(World& world) : world_(world), plans_(plans_of<Plan>(world)) {}
 
-    const XerPlan& operator[](unsigned typeIndex) {
-        XerPlan& plan = plans_[typeIndex];
+    const Plan& operator[](unsigned typeIndex) {
+        Plan& plan = plans_[typeIndex];
         if (!plan.type) [[unlikely]]
             plan = work_out(world_.type(typeIndex));
         return plan;
     }
-    const XerPlan& of(const TypeRef& type) {
+    const Plan& of(const TypeRef& type) {
         return (*this)[static_cast<unsigned>(&type.record() - world_.schema.table->types)];
     }
 
 private:
-    XerPlan work_out(const TypeRef& type);
+    Plan work_out(const TypeRef& type);
 
     World& world_;
-    XerPlan* plans_;
+    Plan* plans_;
 };
 
 // Whether a decoder takes this tag for a type that is called `name`. Three built-in names have a second
@@ -103,4 +103,4 @@ bool names_type(const World& world, std::string_view tag, const char* name, cons
 // The type itself, or what an open type with fixed contents holds; none when that is no PDU.
 TypeRef seen_through(const World& world, TypeRef type);
 
-}  // namespace qorvun
+}  // namespace qorvun::xer

@@ -8,7 +8,7 @@
 #include "values/real/real_special.h"
 #include "values/time/time_checks.h"
 
-namespace qorvun {
+namespace qorvun::xer {
 
 namespace {
 
@@ -119,4 +119,4 @@ void trace_kept(World& world, std::string_view element) {
                         .length = static_cast<int64_t>(element.size())});
 }
 
-}  // namespace qorvun
+}  // namespace qorvun::xer

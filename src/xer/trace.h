@@ -6,7 +6,7 @@
 #include "codec/trace_path.h"
 #include "model/value.h"
 
-namespace qorvun {
+namespace qorvun::xer {
 
 // The line of a value that is complete and has no lines inside; nothing for any other.
 // `text`: what it shows in place of the stored value.
@@ -18,4 +18,4 @@ void trace_contents(World& world, const TypeRef& string, const StringView& conte
 // An element that this version doesn't know, kept for relaying, among the lines inside the value.
 void trace_kept(World& world, std::string_view element);
 
-}  // namespace qorvun
+}  // namespace qorvun::xer

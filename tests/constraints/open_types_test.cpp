@@ -1,6 +1,6 @@
 // Type constraints, table constraints and component relations.
 #include "check_cases.h"
-#include "support/oer_links.h"
+#include "support/oer_link.h"
 
 namespace qorvun::test {
 namespace {

@@ -9,7 +9,7 @@
 #include "qorvun/sax.h"
 #include "qorvun/user_encoding.h"
 #include "qorvun/values.h"
-#include "support/json_codec.h"
+#include "support/json_link.h"
 #include "support/per_link.h"
 #include "support/printed.h"
 

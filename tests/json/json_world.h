@@ -5,7 +5,7 @@
 #include <gtest/gtest.h>
 
 #include "qorvun/link.h"
-#include "support/json_codec.h"
+#include "support/json_table.h"
 
 namespace qorvun::test {
 

@@ -5,7 +5,7 @@
 #include <gtest/gtest.h>
 
 #include "qorvun/link.h"
-#include "support/oer_links.h"
+#include "support/oer_link.h"
 
 namespace qorvun::test {
 

@@ -1,7 +1,7 @@
 #include "present/driver/driver_test.h"
 #include "qorvun.h"
 #include "support/has_zlib.h"
-#include "support/json_codec.h"
+#include "support/json_link.h"
 #include "support/printed.h"
 #include "support/test_world.h"
 

@@ -1,4 +1,4 @@
-#include "per/trace_lines.h"
+#include "per/trace.h"
 
 #include <cinttypes>
 

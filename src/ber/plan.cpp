@@ -1,15 +1,15 @@
-#include "ber/type_digest.h"
+#include "ber/plan.h"
 
 #include <algorithm>
 
 #include "ber/tags.h"
 #include "model/value.h"
 
-namespace qorvun {
+namespace qorvun::ber {
 
 namespace {
 
-using Form = TypeDigest::Form;
+using Form = Plan::Form;
 
 // Tables list the root of a SET in the order of its tags (X.690 10.3), but an untagged component has none.
 bool lies_sorted(const TypeRef& set) {
@@ -80,7 +80,7 @@ uint64_t limit_of(const TypeRecord& type, Form form) {
     return limit;
 }
 
-// Whether the fields that the form reads and writes are such that a digest can tell of them.
+// Whether the fields that the form reads and writes are such that a plan can tell of them.
 bool has_usual_fields(const TypeRecord& type, Form form) {
     const bool isCounted = form == Form::Octets || form == Form::OctetsInPlace;
     if (isCounted && (refers_to_input(type) || type.dataOffset > UINT8_MAX)) return false;
@@ -93,7 +93,7 @@ bool is_flat(const TypeRef& record) {
     });
 }
 
-TypeDigest digest_of(const TypeRef& type, bool sorts) {
+Plan digest_of(const TypeRef& type, bool sorts) {
     const TypeRecord& record = type.record();
     const std::span<const uint16_t> tags = type.tags();
     const Form form = form_of(type, sorts);
@@ -118,11 +118,11 @@ TypeDigest digest_of(const TypeRef& type, bool sorts) {
 
 }  // namespace
 
-void TypeDigests::work_out(const Schema& schema, unsigned type) {
-    const TypeDigest digest = digest_of(schema.type(type), manner_ == DigestManner::Sorting);
-    const bool isPrimitive = digest.form >= Form::Integer && !digest.outerIdentifier;
-    const bool isUsual = manner_ == DigestManner::Primitives ? isPrimitive : manner_ != DigestManner::Nothing;
-    digests_[type] = isUsual ? digest : TypeDigest{.form = Form::Other};
+void Plans::work_out(const Schema& schema, unsigned type) {
+    const Plan plan = digest_of(schema.type(type), manner_ == Manner::Sorting);
+    const bool isPrimitive = plan.form >= Form::Integer && !plan.outerIdentifier;
+    const bool isUsual = manner_ == Manner::Primitives ? isPrimitive : manner_ != Manner::Nothing;
+    plans_[type] = isUsual ? plan : Plan{.form = Form::Other};
 }
 
-}  // namespace qorvun
+}  // namespace qorvun::ber

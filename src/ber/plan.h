@@ -4,9 +4,9 @@
 
 #include "core/plans.h"
 
-namespace qorvun {
+namespace qorvun::ber {
 
-struct TypeDigest {
+struct Plan {
     enum class Form : uint8_t {
         Unknown,  // not worked out yet
         Other,    // each value needs a closer look
@@ -34,33 +34,33 @@ struct TypeDigest {
 
 constexpr uint8_t kUsualLength = 100;
 
-// What a call takes for usual; each manner has digests of its own, so that no value has to ask.
-enum class DigestManner : uint8_t {
+// What a call takes for usual; each manner has plans of its own, so that no value has to ask.
+enum class Manner : uint8_t {
     AsStored,
     Sorting,     // DER
     Primitives,  // where constructed levels get indefinite lengths
     Nothing,     // with trace lines
 };
 
-class TypeDigests {
+class Plans {
 public:
-    TypeDigests(World& world, DigestManner manner)
-        : digests_(plans_of<TypeDigest>(world, static_cast<unsigned>(manner))), manner_(manner) {}
+    Plans(World& world, Manner manner)
+        : plans_(plans_of<Plan>(world, static_cast<unsigned>(manner))), manner_(manner) {}
 
     // Perhaps not known yet.
-    const TypeDigest& operator[](unsigned type) const { return digests_[type]; }
+    const Plan& operator[](unsigned type) const { return plans_[type]; }
 
-    const TypeDigest& known(const Schema& schema, unsigned type) {
-        if (digests_[type].form == TypeDigest::Form::Unknown) [[unlikely]]
+    const Plan& known(const Schema& schema, unsigned type) {
+        if (plans_[type].form == Plan::Form::Unknown) [[unlikely]]
             work_out(schema, type);
-        return digests_[type];
+        return plans_[type];
     }
 
 private:
     void work_out(const Schema& schema, unsigned type);
 
-    TypeDigest* digests_;
-    DigestManner manner_;
+    Plan* plans_;
+    Manner manner_;
 };
 
-}  // namespace qorvun
+}  // namespace qorvun::ber

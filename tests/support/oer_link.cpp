@@ -1,4 +1,4 @@
-#include "support/oer_links.h"
+#include "support/oer_link.h"
 
 #include <numeric>
 

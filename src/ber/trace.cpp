@@ -1,12 +1,13 @@
 // One line of a BER trace: the component, each identifier with its length, the type, and the value below
 // them.
-#include "ber/trace_line.h"
+#include "ber/trace.h"
 
 #include "core/memory/work_text.h"
 #include "model/names.h"
 #include "qorvun/link.h"
 
 using namespace qorvun;
+using namespace qorvun::ber;
 
 namespace {
 
@@ -21,7 +22,7 @@ void add_tag(WorkText& out, const TraceLevel& level, const char* form) {
 
 }  // namespace
 
-const char* qorvun::segment_text(World& world, const TypeRef& type, std::span<const uint8_t> contents) {
+const char* qorvun::ber::segment_text(World& world, const TypeRef& type, std::span<const uint8_t> contents) {
     const bool isText = type.family() == Family::UsefulTime ||
                         (type.family() == Family::CharString && type.traits().unit == 1);
     return isText ? trace_characters(world, reinterpret_cast<const char*>(contents.data()), contents.size())

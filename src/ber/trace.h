@@ -3,9 +3,9 @@
 
 #include "codec/trace.h"
 
-namespace qorvun {
+namespace qorvun::ber {
 
 // The text of the contents octets of one segment of a string.
 const char* segment_text(World& world, const TypeRef& type, std::span<const uint8_t> contents);
 
-}  // namespace qorvun
+}  // namespace qorvun::ber
