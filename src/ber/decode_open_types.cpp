@@ -4,7 +4,6 @@
 
 #include "ber/decoder.h"
 #include "codec/relations.h"
-#include "codec/string_sink.h"
 #include "core/call.h"
 
 namespace qorvun::ber {

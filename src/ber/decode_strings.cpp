@@ -10,7 +10,6 @@
 #include "codec/contents_octets.h"
 #include "codec/input_reference.h"
 #include "codec/string_sink.h"
-#include "core/memory/release.h"
 #include "model/bits.h"
 #include "model/constraints.h"
 #include "model/utf8.h"

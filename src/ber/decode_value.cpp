@@ -1,6 +1,5 @@
 // What every value has: tags, and contents that the decoder of its kind reads.
 #include "ber/decoder.h"
-#include "model/names.h"
 
 namespace qorvun::ber {
 

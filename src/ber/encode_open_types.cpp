@@ -3,7 +3,6 @@
 #include "codec/contained.h"
 #include "core/call.h"
 #include "core/restore.h"
-#include "core/rules.h"
 
 namespace qorvun::ber {
 

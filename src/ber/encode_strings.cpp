@@ -9,7 +9,6 @@
 #include "codec/text_checks.h"
 #include "core/memory/release.h"
 #include "model/bits.h"
-#include "model/utf8.h"
 #include "values/time/time_checks.h"
 
 namespace qorvun::ber {

@@ -93,7 +93,7 @@ bool is_flat(const TypeRef& record) {
     });
 }
 
-Plan digest_of(const TypeRef& type, bool sorts) {
+Plan plan_of(const TypeRef& type, bool sorts) {
     const TypeRecord& record = type.record();
     const std::span<const uint16_t> tags = type.tags();
     const Form form = form_of(type, sorts);
@@ -119,7 +119,7 @@ Plan digest_of(const TypeRef& type, bool sorts) {
 }  // namespace
 
 void Plans::work_out(const Schema& schema, unsigned type) {
-    const Plan plan = digest_of(schema.type(type), manner_ == Manner::Sorting);
+    const Plan plan = plan_of(schema.type(type), manner_ == Manner::Sorting);
     const bool isPrimitive = plan.form >= Form::Integer && !plan.outerIdentifier;
     const bool isUsual = manner_ == Manner::Primitives ? isPrimitive : manner_ != Manner::Nothing;
     plans_[type] = isUsual ? plan : Plan{.form = Form::Other};

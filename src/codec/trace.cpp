@@ -7,7 +7,6 @@
 #include "core/memory/work_text.h"
 #include "core/process_wide.h"
 #include "core/restore.h"
-#include "model/fields.h"
 #include "qorvun/return_codes.h"
 #include "values/huge_integer.h"
 #include "values/oid/object_identifier.h"
@@ -253,11 +252,13 @@ const char* cut_oid_text(World& world, std::string_view whole, size_t end) {
 
 }  // namespace
 
-const char* trace_arcs(World& world, std::span<const uint64_t> arcs) {
+const char* trace_arcs(World& world, const Arcs& arcs) {
     WorkText text(world);
     text.add("{");
-    for (const uint64_t arc : arcs.first(std::min(arcs.size(), kMostArcs))) text.print(" %" PRIu64, arc);
-    if (arcs.size() > kMostArcs) text.add(kCut);
+    size_t count = 0;
+    for (const uint64_t arc : arcs)
+        if (++count <= kMostArcs) text.print(" %" PRIu64, arc);
+    if (count > kMostArcs) text.add(kCut);
     text.add(" }");
     return text.c_str();
 }

@@ -9,6 +9,7 @@
 #include <span>
 
 #include "core/world.h"
+#include "model/value.h"
 
 enum class TraceFieldKind : uint32_t { Component = 0, Pdu = 1, Element = 2, Segment = 3 };
 
@@ -96,7 +97,7 @@ const char* trace_octets(World& world, std::span<const uint8_t> octets);
 const char* trace_bits(World& world, std::span<const uint8_t> octets, unsigned unusedBits);
 const char* trace_wide_characters(World& world, const void* characters, uint64_t count, unsigned width);
 const char* trace_characters(World& world, const char* text, uint64_t length);
-const char* trace_arcs(World& world, std::span<const uint64_t> arcs);
+const char* trace_arcs(World& world, const Arcs& arcs);
 // Arcs that are held as numbers, from their contents octets; of more than 20, the first 19.
 const char* trace_encoded_arcs(World& world, std::span<const uint8_t> contents);
 const char* trace_encoded_oid(World& world, std::span<const uint8_t> contents, bool relative);

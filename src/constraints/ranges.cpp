@@ -2,7 +2,6 @@
 // TIME tell the four kinds of records apart.
 #include "constraints/check.h"
 #include "constraints/real_check.h"
-#include "values/contents_check.h"
 #include "values/huge_integer.h"
 #include "values/number_order.h"
 #include "values/real/real_text_order.h"

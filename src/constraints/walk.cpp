@@ -1,6 +1,5 @@
 // The walk, and the checks that hold for every value of a kind whether or not a constraint was written.
 #include "codec/contained.h"
-#include "codec/text_checks.h"
 #include "constraints/checker.h"
 #include "core/call.h"
 #include "core/process_wide.h"
@@ -43,8 +42,7 @@ Checker::Checker(World& world, Options options)
       entered_(world) {}
 
 void Checker::check_pdu(int64_t pdunum, void* value) {
-    const TypeRef type = find_pdu(world_, pdunum, world_.mode.isDecoder);
-    if (!type) fail(world_, Row::OpenTypePduOutOfRange, pdunum);
+    const TypeRef type = require_pdu(world_, pdunum, Row::OpenTypePduOutOfRange, world_.mode.isDecoder);
     if (!value) fail(world_, Row::NullPointerInValue);
     checkAll({type, static_cast<uint8_t*>(value)});
 }

@@ -131,7 +131,7 @@ void Decoder::zeqDecode_Empty(ExdFrame& frame, const ExdStand& stand) {
     reader.zeqEXDRestoreCurLex(item);
 }
 
-void Decoder::need_variant(ExdVariant variant) {
+void Decoder::need_variant(Variant variant) {
     const auto handler =
         handler_in<ExdFrame>(world.handlers.exerDecodeVariants, static_cast<unsigned>(variant));
     if (!handler || handler == _zeq_dex_not_supported) fail(world, Row::NotImplemented);

@@ -127,7 +127,7 @@ private:
     bool relays() const { return plan_.holder != kNotListed && !decoder_.skips_unknown(); }
 
     void relay_element() {
-        decoder_.need_variant(ExdVariant::AnyElement);
+        decoder_.need_variant(Variant::AnyElement);
         const std::string_view text = take_kept_element(decoder_, KeptAs::Wildcard);
         std::ranges::copy(text, relay_alternative(world_, value_, 0, text.size()));
     }

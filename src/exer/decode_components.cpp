@@ -129,7 +129,7 @@ private:
         } else if (others && i == others->component) {
             others->add(decoder_, [&](ExdFrame& item) {
                 item.stand.attribute = &attribute;
-                decoder_.call_variant(item, ExdVariant::AnyAttribute);
+                decoder_.call_variant(item, Variant::AnyAttribute);
             });
         } else {
             decode_attribute(child, attribute, i);
@@ -176,7 +176,7 @@ private:
             hasUnknown_ = true;
         }
         if (plan_.holder == kNotListed) return;
-        decoder_.need_variant(ExdVariant::AnyAttribute);
+        decoder_.need_variant(Variant::AnyAttribute);
         zeqUpdateRsfData(kept_attribute(decoder_, attribute));
     }
 
@@ -426,7 +426,7 @@ private:
     }
 
     void relay_element() {
-        decoder_.need_variant(ExdVariant::AnyElement);
+        decoder_.need_variant(Variant::AnyElement);
         const ExdTag& tag = reader_.tag();
         zeqUpdateRsfData(take_kept_element(decoder_, KeptAs::Wildcard));
         decoder_.close_element(tag);
@@ -536,9 +536,9 @@ using namespace qorvun::exer;
 
 void _zeq_dex_seq(ExdFrame* frame) {
     const bool inAnyOrder = has(*frame->info, ZEQ_EXER_USE_ORDER) || frame->stand.order;
-    frame->decoder.call_variant(*frame, has(*frame->info, ZEQ_EXER_USE_QNAME) ? ExdVariant::QName
-                                        : inAnyOrder                          ? ExdVariant::InAnyOrder
-                                                                              : ExdVariant::InOrder);
+    frame->decoder.call_variant(*frame, has(*frame->info, ZEQ_EXER_USE_QNAME) ? Variant::QName
+                                        : inAnyOrder                          ? Variant::InAnyOrder
+                                                                              : Variant::InOrder);
 }
 
 void _zeq_dex_normal_seq(ExdFrame* frame) {

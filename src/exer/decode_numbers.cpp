@@ -22,12 +22,6 @@ bool is_modified(const ExdFrame& frame) {
     return has(*frame.info, ZEQ_EXER_MODIFIED_ENCODINGS);
 }
 
-bool take(std::string_view& text, char character) {
-    const bool isThere = text.starts_with(character);
-    text.remove_prefix(isThere);
-    return isThere;
-}
-
 std::string_view take_digits(std::string_view& text) {
     const std::string_view digits(text.begin(), std::ranges::find_if_not(text, is_digit));
     text.remove_prefix(digits.size());
@@ -341,13 +335,13 @@ void _zeq_dex_null(ExdFrame* frame) {
 }
 
 void _zeq_dex_real(ExdFrame* frame) {
-    frame->decoder.call_variant(*frame, is_modified(*frame) ? ExdVariant::ModifiedReal : ExdVariant::Real);
+    frame->decoder.call_variant(*frame, is_modified(*frame) ? Variant::ModifiedReal : Variant::Real);
 }
 
 void _zeq_dex_char_real(ExdFrame* frame) {
-    frame->decoder.call_variant(*frame, has(*frame->info, ZEQ_EXER_DECIMAL) ? ExdVariant::DecimalRealText
-                                        : is_modified(*frame)               ? ExdVariant::ModifiedRealText
-                                                                            : ExdVariant::RealText);
+    frame->decoder.call_variant(*frame, has(*frame->info, ZEQ_EXER_DECIMAL) ? Variant::DecimalRealText
+                                        : is_modified(*frame)               ? Variant::ModifiedRealText
+                                                                            : Variant::RealText);
 }
 
 void _zeq_dex_mixed_real(ExdFrame* frame) {

@@ -224,7 +224,7 @@ void _zeq_dex_opentype(ExdFrame* frame) {
     reader.skip_white_space();
     if (has(*frame->info, ZEQ_EXER_BASE64) &&
         (frame->stand.atTag ? enter_text(reader) : !reader.at_element()))
-        frame->decoder.call_variant(*frame, ExdVariant::Base64OpenType);
+        frame->decoder.call_variant(*frame, Variant::Base64OpenType);
     else
         decode_open_type(*frame);
 }

@@ -140,8 +140,8 @@ void zeqDex64CharString(ExdFrame& frame) {
                frame.slot.type.traits().unit == 1 ? Row::BadUtf8 : Row::XmlBadStringCharacter);
 }
 
-void dispatch_characters(ExdFrame& frame, ExdVariant plain, ExdVariant base64) {
-    frame.decoder.call_variant(frame, frame.stand.atTag                   ? ExdVariant::AnyElement
+void dispatch_characters(ExdFrame& frame, Variant plain, Variant base64) {
+    frame.decoder.call_variant(frame, frame.stand.atTag                   ? Variant::AnyElement
                                       : has(*frame.info, ZEQ_EXER_BASE64) ? base64
                                                                           : plain);
 }
@@ -255,19 +255,19 @@ using namespace qorvun;
 using namespace qorvun::exer;
 
 void _zeq_dex_unbnd_char(ExdFrame* frame) {
-    dispatch_characters(*frame, ExdVariant::Characters, ExdVariant::Base64Characters);
+    dispatch_characters(*frame, Variant::CountedText, Variant::Base64CountedText);
 }
 
 void _zeq_dex_pad_char(ExdFrame* frame) {
-    dispatch_characters(*frame, ExdVariant::Padded, ExdVariant::Base64Padded);
+    dispatch_characters(*frame, Variant::PaddedText, Variant::Base64PaddedText);
 }
 
 void _zeq_dex_nlltrm_char(ExdFrame* frame) {
-    dispatch_characters(*frame, ExdVariant::Terminated, ExdVariant::Base64Terminated);
+    dispatch_characters(*frame, Variant::TextInPlace, Variant::Base64TextInPlace);
 }
 
 void _zeq_dex_4byte_char(ExdFrame* frame) {
-    dispatch_characters(*frame, ExdVariant::Wide, ExdVariant::Base64Wide);
+    dispatch_characters(*frame, Variant::WideText, Variant::Base64WideText);
 }
 
 void _zeq_dex_normal_unbnd_char(ExdFrame* frame) {
@@ -284,7 +284,7 @@ QORVUN_ALSO_NAMED(_zeq_dex_base64_unbnd_char, _zeq_dex_base64_pad_char, _zeq_dex
 
 void _zeq_dex_unbnd_octet(ExdFrame* frame) {
     const bool isBase64 = has(*frame->info, ZEQ_EXER_BASE64);
-    frame->decoder.call_variant(*frame, isBase64 ? ExdVariant::Base64Octets : ExdVariant::HexadecimalOctets);
+    frame->decoder.call_variant(*frame, isBase64 ? Variant::Base64Octets : Variant::HexadecimalOctets);
 }
 
 void _zeq_dex_normal_unbnd_octet(ExdFrame* frame) {

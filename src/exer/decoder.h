@@ -62,31 +62,6 @@ struct ExdStand : ExdSurroundings {
     ExdStand inside() const { return ExdStand(static_cast<const ExdSurroundings&>(*this)); }
 };
 
-// The slots of the variant table.
-enum class ExdVariant : unsigned {
-    Base64Characters = ZEQ_EXER_SLOT_BASE64_CHARS_POINTER,
-    Characters = ZEQ_EXER_SLOT_CHARS_POINTER,
-    Base64Octets = ZEQ_EXER_SLOT_BASE64_OCTETS,
-    HexadecimalOctets = ZEQ_EXER_SLOT_OCTETS,
-    Base64Padded = ZEQ_EXER_SLOT_BASE64_CHARS_PADDED,
-    Padded = ZEQ_EXER_SLOT_CHARS_PADDED,
-    Base64Terminated = ZEQ_EXER_SLOT_BASE64_CHARS,
-    Terminated = ZEQ_EXER_SLOT_CHARS,
-    AnyElement = ZEQ_EXER_SLOT_ANY_ELEMENT,
-    Base64Wide = ZEQ_EXER_SLOT_BASE64_WIDE_CHARS,
-    Wide = ZEQ_EXER_SLOT_WIDE_CHARS,
-    InAnyOrder = ZEQ_EXER_SLOT_SEQUENCE_IN_ANY_ORDER,
-    QName = ZEQ_EXER_SLOT_QNAME,
-    InOrder = ZEQ_EXER_SLOT_SEQUENCE,
-    AnyAttribute = ZEQ_EXER_SLOT_ANY_ATTRIBUTE,
-    Base64OpenType = ZEQ_EXER_SLOT_BASE64_OPEN_TYPE,
-    Real = ZEQ_EXER_SLOT_REAL,
-    ModifiedReal = ZEQ_EXER_SLOT_MODIFIED_REAL,
-    RealText = ZEQ_EXER_SLOT_REAL_TEXT,
-    ModifiedRealText = ZEQ_EXER_SLOT_MODIFIED_REAL_TEXT,
-    DecimalRealText = ZEQ_EXER_SLOT_DECIMAL_REAL_TEXT,
-};
-
 }  // namespace qorvun::exer
 
 // A value that is being read. A parent has one frame for all its children, so that a message can point behind
@@ -150,11 +125,11 @@ public:
     // although "_ex_" marks the XER encoder elsewhere.
     void _zeq_ex_decode_PDU(int pdunum, void** value);
 
-    void call_variant(ExdFrame& frame, ExdVariant variant) {
+    void call_variant(ExdFrame& frame, Variant variant) {
         call_handler(world, world.handlers.exerDecodeVariants, static_cast<unsigned>(variant), &frame);
     }
     // For work that is done in a variant's name.
-    void need_variant(ExdVariant variant);
+    void need_variant(Variant variant);
 
     // DEFAULT-FOR-EMPTY: whether the content is empty and the type has a value for that.
     bool stands_for_empty_value(const ExerTypeInfo& info) const {

@@ -11,6 +11,34 @@
 
 namespace qorvun::exer {
 
+// The slots of the variant tables. Generated code fills only those that its instructions need.
+enum class Variant : uint8_t {
+    Number = ZEQ_EXER_SLOT_NUMBER,
+    Identifier = ZEQ_EXER_SLOT_IDENTIFIER,
+    Base64CountedText = ZEQ_EXER_SLOT_BASE64_CHARS_POINTER,
+    CountedText = ZEQ_EXER_SLOT_CHARS_POINTER,
+    Base64Octets = ZEQ_EXER_SLOT_BASE64_OCTETS,
+    HexadecimalOctets = ZEQ_EXER_SLOT_OCTETS,
+    Base64PaddedText = ZEQ_EXER_SLOT_BASE64_CHARS_PADDED,
+    PaddedText = ZEQ_EXER_SLOT_CHARS_PADDED,
+    Base64TextInPlace = ZEQ_EXER_SLOT_BASE64_CHARS,
+    TextInPlace = ZEQ_EXER_SLOT_CHARS,
+    AnyElement = ZEQ_EXER_SLOT_ANY_ELEMENT,
+    Base64WideText = ZEQ_EXER_SLOT_BASE64_WIDE_CHARS,
+    WideText = ZEQ_EXER_SLOT_WIDE_CHARS,
+    InAnyOrder = ZEQ_EXER_SLOT_SEQUENCE_IN_ANY_ORDER,
+    QName = ZEQ_EXER_SLOT_QNAME,
+    InOrder = ZEQ_EXER_SLOT_SEQUENCE,
+    AnyAttribute = ZEQ_EXER_SLOT_ANY_ATTRIBUTE,
+    Base64OpenType = ZEQ_EXER_SLOT_BASE64_OPEN_TYPE,
+    HexadecimalOpenType = ZEQ_EXER_SLOT_OPEN_TYPE,
+    Real = ZEQ_EXER_SLOT_REAL,
+    ModifiedReal = ZEQ_EXER_SLOT_MODIFIED_REAL,
+    RealText = ZEQ_EXER_SLOT_REAL_TEXT,
+    ModifiedRealText = ZEQ_EXER_SLOT_MODIFIED_REAL_TEXT,
+    DecimalRealText = ZEQ_EXER_SLOT_DECIMAL_REAL_TEXT,
+};
+
 // ---- flags; the same number means something else in each word, so the name of a flag chooses its word
 
 inline bool has(const ExerTypeInfo& info, ExerInstruction flag) {

@@ -14,16 +14,16 @@ Encoder::Encoder(World& world, Output& output)
       plans_(world),
       prefixes_(world, out_, description_),
       attributes_(world) {
-    const auto allow = [&](unsigned kind, ExerVariant slot) {
+    const auto allow = [&](unsigned kind, Variant slot) {
         const LinkedHandlers& linked = world.handlers;
         if (handler_in<ExerValueFrame>(linked.exerEncodeHandlers, kind) == _zeq_eex_unbnd_char &&
             handler_in<ExerValueFrame>(linked.exerEncodeVariants, static_cast<unsigned>(slot)) ==
                 _zeq_eex_normal_unbnd_char)
             plainKinds_ |= 1u << kind;
     };
-    allow(ZEQ_KIND_CHARS_INLINE, ExerVariant::TextInPlace);
-    allow(ZEQ_KIND_CHARS_TERMINATED, ExerVariant::TextInPlace);
-    allow(ZEQ_KIND_CHARS_POINTER, ExerVariant::CountedText);
+    allow(ZEQ_KIND_CHARS_INLINE, Variant::TextInPlace);
+    allow(ZEQ_KIND_CHARS_TERMINATED, Variant::TextInPlace);
+    allow(ZEQ_KIND_CHARS_POINTER, Variant::CountedText);
 }
 
 uint8_t* Encoder::encode_document(int pdunum, const ValueRef& value) {
@@ -148,7 +148,7 @@ void Encoder::write_without_element(ExerValueFrame& frame) {
 }
 
 void Encoder::_zeq_eex_enc_content(ExerValueFrame& frame) {
-    if (has(frame.info, ZEQ_EXER_USE_QNAME)) return call(ExerVariant::QName, frame);
+    if (has(frame.info, ZEQ_EXER_USE_QNAME)) return call(Variant::QName, frame);
     if (!_zeq_eex_is_empty_val(frame.value, frame.info))
         return call_handler(world_, world_.handlers.exerEncodeHandlers, frame.value.type->kind, &frame);
     if (frame.modes & kAnyAttribute) fail(world_, Row::XmlBadAnyAttribute, "");

@@ -6,7 +6,6 @@
 #include "exer/rivals.h"
 #include "model/enumerators.h"
 #include "model/names.h"
-#include "values/contents_check.h"
 
 namespace qorvun::exer {
 
@@ -57,7 +56,7 @@ bool Encoder::stands_in_content(const ValueRef& sequence, const ExerTypeInfo& de
 
 void Encoder::encode_components(ExerValueFrame& frame) {
     const ExerTypeInfo& sequence = frame.info;
-    if (has(sequence, ZEQ_EXER_USE_QNAME)) return call(ExerVariant::QName, frame);
+    if (has(sequence, ZEQ_EXER_USE_QNAME)) return call(Variant::QName, frame);
     const TypeRef& type = frame.value.type;
     const EncodePlan& plan = plans_.of(type);
     if (!frame.name && extensible(type.record()) && has_additions(type.record()))
@@ -203,7 +202,7 @@ void Encoder::write_relayed_elements(ExerValueFrame& holder, bool ownLines) {
         if (!inChoice && !is_relayed_element(kept)) continue;
         if (ownLines) out_.new_line(holder.level + kXmlStep);
         holder.contents = {static_cast<const uint8_t*>(kept.value), kept.length};
-        call(ExerVariant::AnyElement, holder);
+        call(Variant::AnyElement, holder);
         holder.outer->wroteElement = true;
         if (holder.embedded) _zeq_eex_enc_embed_value(*holder.embedded);
     }
@@ -236,7 +235,7 @@ void Encoder::check_kept_alternative(const ExerValueFrame& choice, std::string_v
 void Encoder::write_relayed_attributes(ExerValueFrame& holder) {
     for (const DataBuffer& kept : kept_texts(holder)) {
         holder.contents = {static_cast<const uint8_t*>(kept.value), kept.length};
-        if (!is_relayed_element(kept)) call(ExerVariant::AnyAttribute, holder);
+        if (!is_relayed_element(kept)) call(Variant::AnyAttribute, holder);
     }
 }
 

@@ -2,17 +2,15 @@
 // it writes nothing, and an empty one that doesn't writes a blank, where a decoder passes over blanks (X.693
 // 23). "Empty" is said of the value, of its content and of all that it writes:
 //
-//   _zeq_eex_is_empty_val        the value holds nothing: no characters, items or components
-//   _isEmptyAllowed              ... and its kind has such a value; else the call ends
-//   _zeq_eex_cmp_default_value   no content stands for it: it is the DEFAULT-FOR-EMPTY value, or empty if
-//   there is none content_of                   from these three, what stands between its tags: something,
-//   nothing or a blank _zeq_eex_is_empty_enc        it has no content and no tags either, so its parent may
-//   be without content
+//   _zeq_eex_is_empty_val       the value holds nothing: no characters, items or components
+//   _isEmptyAllowed             ... and its kind has such a value; else the call ends
+//   _zeq_eex_cmp_default_value  no content stands for it: it is the DEFAULT-FOR-EMPTY value, or empty
+//                               if there is none
+//   content_of                  from these three, what stands between its tags: something, nothing or a blank
+//   _zeq_eex_is_empty_enc       it has no content and no tags either, so its parent may be without content
 //
 // _allowWsForEmpty and _zeq_eex_allow_ws_for_empty tell where the blank can stand.
-#include "codec/components.h"
 #include "codec/contained.h"
-#include "core/rules.h"
 #include "exer/encoder.h"
 #include "values/compare.h"
 #include "values/oid/oid_iri.h"

@@ -2,25 +2,21 @@
 // slot of the form that its instructions ask for.
 #include "exer/encoder.h"
 #include "model/enumerators.h"
+#include "values/number_order.h"
 #include "xml/write_real.h"
 
 namespace qorvun::exer {
 
 namespace {
 
-bool is_signed(const ValueRef& value) {
-    return value.type.kind() == Kind::Integer || value.type.kind() == Kind::Enumerated;
-}
-
 // With its sign extended, where it has one.
 uint64_t number_of(const ValueRef& value) {
-    return is_signed(value) ? static_cast<uint64_t>(zeq_get_int(value.place, value.type->fieldWidth))
-                            : value.count_field();
+    return static_cast<uint64_t>(number_at(value.place, value.type));
 }
 
 void write_digits(XmlOut& out, const ValueRef& value, const Surroundings& around) {
     const uint64_t number = number_of(value);
-    if (is_signed(value))
+    if (is_signed(value.type))
         write_integer(out, static_cast<int64_t>(number), around);
     else
         write_integer(out, number, around);
@@ -87,11 +83,11 @@ using namespace qorvun::exer;
 void _zeq_eex_int(ExerValueFrame* frame) {
     const ExerTypeInfo& info = frame->info;
     const bool byName = has(info, ZEQ_EXER_TEXT) || (has(info, ZEQ_EXER_MODIFIED_ENCODINGS) && info.details);
-    frame->encoder.call(byName ? ExerVariant::Identifier : ExerVariant::Number, *frame);
+    frame->encoder.call(byName ? Variant::Identifier : Variant::Number, *frame);
 }
 
 void _zeq_eex_enum(ExerValueFrame* frame) {
-    frame->encoder.call(has(frame->info, ZEQ_EXER_USE_NUMBER) ? ExerVariant::Number : ExerVariant::Identifier,
+    frame->encoder.call(has(frame->info, ZEQ_EXER_USE_NUMBER) ? Variant::Number : Variant::Identifier,
                         *frame);
 }
 
@@ -109,7 +105,7 @@ void _zeq_eex_huge_int(ExerValueFrame* frame) {
 }
 
 void _zeq_eex_real(ExerValueFrame* frame) {
-    using enum ExerVariant;
+    using enum Variant;
     constexpr uint64_t kBinary = 0, kText = 1;  // what a mixed REAL holds
     const ValueRef& value = frame->value;
     const uint64_t holds = value.type.kind() == Kind::RealMixed ? value.count_field()
@@ -117,10 +113,9 @@ void _zeq_eex_real(ExerValueFrame* frame) {
                                                                 : kText;
     if (holds > kText) fail(frame->encoder.world(), Row::InvalidMixedReal, holds);
     const bool isModified = has(frame->info, ZEQ_EXER_MODIFIED_ENCODINGS);
-    const ExerVariant slot = holds == kBinary ? (isModified ? ModifiedReal : Real)
-                             : has(frame->info, ZEQ_EXER_DECIMAL)
-                                 ? DecimalRealText
-                                 : (isModified ? ModifiedRealText : RealText);
+    const Variant slot = holds == kBinary                     ? (isModified ? ModifiedReal : Real)
+                         : has(frame->info, ZEQ_EXER_DECIMAL) ? DecimalRealText
+                                                              : (isModified ? ModifiedRealText : RealText);
     frame->encoder.call(slot, *frame);
 }
 QORVUN_ALSO_NAMED(_zeq_eex_real, _zeq_eex_char_real, _zeq_eex_mixed_real);

@@ -72,7 +72,7 @@ void Encoder::encode_stored(ExerValueFrame& frame, std::span<const uint8_t> stor
         out_.close_tag();
     }
     frame.contents = stored;
-    call(isBase64 ? ExerVariant::Base64OpenType : ExerVariant::HexadecimalOpenType, frame);
+    call(isBase64 ? Variant::Base64OpenType : Variant::HexadecimalOpenType, frame);
     if (lacksTags) out_.end_tag(frame.name);
     prefixes_.leave(scope);
 }

@@ -103,7 +103,7 @@ void Encoder::encode_octets(ExerValueFrame& frame) {
     const StringView octets = string_of(frame.value);
     check_size(frame.value, octets.count);
     frame.contents = {octets.octets(), octets.count};
-    call(has(frame.info, ZEQ_EXER_BASE64) ? ExerVariant::Base64Octets : ExerVariant::Hexadecimal, frame);
+    call(has(frame.info, ZEQ_EXER_BASE64) ? Variant::Base64Octets : Variant::HexadecimalOctets, frame);
 }
 
 // A long text stands on lines of its own, which hold whole groups of four characters.
@@ -154,8 +154,8 @@ StringView characters_of(const ValueRef& value) {
     return text;
 }
 
-ExerVariant text_slot(const KindTraits& traits, bool isBase64) {
-    using enum ExerVariant;
+Variant text_slot(const KindTraits& traits, bool isBase64) {
+    using enum Variant;
     if (traits.unit > 1) return isBase64 ? Base64WideText : WideText;
     if (traits.storage == Storage::Pointer) return isBase64 ? Base64CountedText : CountedText;
     if (traits.storage == Storage::Fixed) return isBase64 ? Base64PaddedText : PaddedText;
@@ -198,7 +198,7 @@ void Encoder::encode_characters(ExerValueFrame& frame) {
     const bool isBase64 = has(info, ZEQ_EXER_BASE64);
     if (isMarkup) {
         if (text.unit > 1) frame.contents = wide_to_utf8(world_, text);
-        call(frame.modes & kAnyAttribute ? ExerVariant::AnyAttribute : ExerVariant::AnyElement, frame);
+        call(frame.modes & kAnyAttribute ? Variant::AnyAttribute : Variant::AnyElement, frame);
     } else {
         const bool normalizes = has_any(info, ZEQ_EXER_WHITESPACE_REPLACE, ZEQ_EXER_WHITESPACE_COLLAPSE) &&
                                 !(frame.modes & kKeepsSpace);

@@ -33,32 +33,6 @@ enum ExerMode : uint8_t {
     kAnyAttribute = 0x20,  // it is a whole attribute, with its name
 };
 
-// The slots of the variant table. Generated code fills only those that its instructions need.
-enum class ExerVariant : uint8_t {
-    Number = ZEQ_EXER_SLOT_NUMBER,
-    Identifier = ZEQ_EXER_SLOT_IDENTIFIER,
-    Base64CountedText = ZEQ_EXER_SLOT_BASE64_CHARS_POINTER,
-    CountedText = ZEQ_EXER_SLOT_CHARS_POINTER,
-    Base64Octets = ZEQ_EXER_SLOT_BASE64_OCTETS,
-    Hexadecimal = ZEQ_EXER_SLOT_OCTETS,
-    Base64PaddedText = ZEQ_EXER_SLOT_BASE64_CHARS_PADDED,
-    PaddedText = ZEQ_EXER_SLOT_CHARS_PADDED,
-    Base64TextInPlace = ZEQ_EXER_SLOT_BASE64_CHARS,
-    TextInPlace = ZEQ_EXER_SLOT_CHARS,
-    AnyElement = ZEQ_EXER_SLOT_ANY_ELEMENT,
-    Base64WideText = ZEQ_EXER_SLOT_BASE64_WIDE_CHARS,
-    WideText = ZEQ_EXER_SLOT_WIDE_CHARS,
-    QName = ZEQ_EXER_SLOT_QNAME,
-    AnyAttribute = ZEQ_EXER_SLOT_ANY_ATTRIBUTE,
-    Base64OpenType = ZEQ_EXER_SLOT_BASE64_OPEN_TYPE,
-    HexadecimalOpenType = ZEQ_EXER_SLOT_OPEN_TYPE,
-    Real = ZEQ_EXER_SLOT_REAL,
-    ModifiedReal = ZEQ_EXER_SLOT_MODIFIED_REAL,
-    RealText = ZEQ_EXER_SLOT_REAL_TEXT,
-    ModifiedRealText = ZEQ_EXER_SLOT_MODIFIED_REAL_TEXT,
-    DecimalRealText = ZEQ_EXER_SLOT_DECIMAL_REAL_TEXT,
-};
-
 }  // namespace qorvun::exer
 
 // A value that is being written.
@@ -144,7 +118,7 @@ public:
 
     World& world() const { return world_; }
     XmlOut& out() { return out_; }
-    void call(ExerVariant slot, ExerValueFrame& frame) {
+    void call(Variant slot, ExerValueFrame& frame) {
         call_handler(world_, world_.handlers.exerEncodeVariants, static_cast<unsigned>(slot), &frame);
     }
 

@@ -2,7 +2,6 @@
 #include "codec/contained.h"
 #include "codec/value_slot.h"
 #include "core/call.h"
-#include "core/rules.h"
 #include "json/encoder.h"
 
 using namespace qorvun;

@@ -3,7 +3,6 @@
 #include <cinttypes>
 
 #include "codec/contents_octets.h"
-#include "codec/text_checks.h"
 #include "core/memory/work_text.h"
 #include "json/description.h"
 #include "model/names.h"
@@ -74,9 +73,7 @@ const char* text_of_oid(World& world, const ValueRef& value) {
         return trace_encoded_oid(world, {contents.octets(), contents.count},
                                  value.type.kind() == Kind::RelativeOidEncoded);
     }
-    WorkVec<uint64_t> arcs(world);
-    for (const uint64_t arc : Arcs(value)) arcs.push_back(arc);
-    return trace_arcs(world, {arcs.data(), arcs.size()});
+    return trace_arcs(world, Arcs(value));
 }
 
 // No text: the value has shown before its parts.

@@ -2,8 +2,6 @@
 // which passes over their values and never decodes.
 #include "json/unwrapped.h"
 
-#include "codec/components.h"
-
 namespace qorvun::json {
 
 using enum JsonToken;

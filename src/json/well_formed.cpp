@@ -55,7 +55,10 @@ bool take_string(std::string_view& text) {
 bool take_scalar(std::string_view& text) {
     if (take(text, '"')) return take_string(text);
     for (const std::string_view literal : {"true", "false", "null"})
-        if (text.starts_with(literal)) return text.remove_prefix(literal.size()), true;
+        if (text.starts_with(literal)) {
+            text.remove_prefix(literal.size());
+            return true;
+        }
     return take_json_number(text, FractionDigits::Required);
 }
 

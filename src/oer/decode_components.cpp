@@ -26,13 +26,9 @@ struct Decoder::Record {
     unsigned index_of(const FieldRecord& field) const { return plan.index_of(field); }
     void enter(const FieldRecord& field) { frame.enter(field, index_of(field)); }
 
-    void mark_present(const FieldRecord& field) const {
-        qorvun::mark_present(field, place, type().fieldWidth);
-    }
-
     // A component that could have been absent has come.
     void admit(World& world, const FieldRecord& field) {
-        if (!removed(field)) return mark_present(field);
+        if (!removed(field)) return mark_present(field, place, type().fieldWidth);
         enter(field);
         fail(world, Row::RemovedField);
     }
@@ -115,7 +111,7 @@ const uint8_t* Decoder::decode_head(const Plan& plan, uint8_t* place, const uint
 // With all that it points to, since it is released with the value.
 void Decoder::copy_identification(Record& record) {
     const FieldRecord& field = record.plan.fields[0];
-    record.mark_present(field);
+    mark_present(field, record.place, record.type().fieldWidth);
     exer_copy_it(world_, default_of(schema_, field), record.place + field.offset);
 }
 

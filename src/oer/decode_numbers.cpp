@@ -4,7 +4,6 @@
 
 #include "codec/contents_octets.h"
 #include "codec/real_sink.h"
-#include "codec/text_checks.h"
 #include "oer/decoder.h"
 #include "values/huge_integer.h"
 #include "values/real/decimal_real.h"
@@ -163,7 +162,7 @@ const uint8_t* Decoder::decode_arcs(const ValueSlot& slot, const uint8_t* at) {
     if (count == 0) fail(world_, Row::ValueMisencoded);
     if (count > limit_of(slot)) fail(world_, Row::SizeViolated, count);
     store_arcs(world_, slot, contents, count, true);
-    trace_.note(contents.size(), [&] { return trace_arcs_of(world_, slot.value()); });
+    trace_.note(contents.size(), [&] { return trace_arcs(world_, Arcs(slot.value())); });
     return at;
 }
 

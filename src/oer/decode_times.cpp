@@ -1,5 +1,4 @@
 // UTCTime and GeneralizedTime into records, and the TIME types from their fields into their text (X.696 29).
-#include "codec/text_checks.h"
 #include "oer/decoder.h"
 #include "values/decimal_fields.h"
 #include "values/time/iso_time.h"

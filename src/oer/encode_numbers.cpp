@@ -121,7 +121,7 @@ uint8_t* Encoder::encode_arcs(const ValueRef& value, uint8_t* at) {
     const Arcs arcs(value);
     check_size(value, arcs.count(), Row::SizeExceeded);
     const size_t size = checked_size_of_arcs(world_, arcs, Row::BadOidValue);
-    trace_.note(size, [&] { return trace_arcs_of(world_, value); });
+    trace_.note(size, [&] { return trace_arcs(world_, Arcs(value)); });
     return write_arcs(arcs, out_.room_behind(write_length(at, size), size));
 }
 

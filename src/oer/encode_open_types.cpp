@@ -1,7 +1,6 @@
 // Values that hold another one behind a length: open types, and strings with a contents constraint.
 #include "codec/contained.h"
 #include "core/call.h"
-#include "core/rules.h"
 #include "oer/encoder.h"
 
 namespace qorvun::oer {

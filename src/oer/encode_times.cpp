@@ -1,7 +1,6 @@
 // UTCTime and GeneralizedTime from records, and the TIME types from their text into their fields (X.696 29).
 #include <utility>
 
-#include "codec/text_checks.h"
 #include "oer/encoder.h"
 #include "values/decimal_fields.h"
 #include "values/time/iso_time.h"

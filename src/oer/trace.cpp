@@ -3,7 +3,6 @@
 #include <cmath>
 #include <utility>
 
-#include "codec/text_checks.h"
 #include "core/memory/work_text.h"
 #include "model/names.h"
 #include "oer/layout.h"
@@ -49,12 +48,6 @@ const char* trace_string(World& world, const TypeRef& type, std::span<const uint
     const bool isText = type.family() == Family::CharString && !is_utf8_string(type) && !octets.empty();
     return isText ? trace_characters(world, as_text(octets).data(), octets.size())
                   : trace_octets(world, octets);
-}
-
-const char* trace_arcs_of(World& world, const ValueRef& value) {
-    WorkVec<uint64_t> arcs(world);
-    for (const uint64_t arc : Arcs(value)) arcs.push_back(arc);
-    return trace_arcs(world, arcs);
 }
 
 const char* trace_ieee(World& world, double number) {

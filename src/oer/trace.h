@@ -48,7 +48,6 @@ private:
 
 // Texts of values that both directions show alike.
 const char* trace_string(World& world, const TypeRef& type, std::span<const uint8_t> octets);
-const char* trace_arcs_of(World& world, const ValueRef& value);
 const char* trace_ieee(World& world, double number);
 
 }  // namespace qorvun::oer

@@ -227,7 +227,7 @@ Bit Decoder::decode_elements(const Plan& plan, uint8_t* place, Bit at) {
     for (uint32_t fragment = 1;; ++fragment) {
         if (trace_)
             trace_.count(piece.count, !isConstrained || plan.range.span,
-                         isFragmented ? fragment : Tracer::kWhole);
+                         isFragmented ? fragment : Trace::kWhole);
         const Bit start = at;
         for (const uint64_t first = count, end = count + piece.count; count < end;) {
             frame.number = static_cast<int64_t>(++count);

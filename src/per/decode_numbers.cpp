@@ -2,7 +2,6 @@
 #include "codec/contents_octets.h"
 #include "codec/real_sink.h"
 #include "codec/string_sink.h"
-#include "codec/text_checks.h"
 #include "core/process_wide.h"
 #include "per/decoder.h"
 #include "qorvun/variables.h"

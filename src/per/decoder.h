@@ -204,7 +204,7 @@ private:
 
     DecodeCall& call_;
     Plans plans_;
-    Tracer trace_;
+    Trace trace_;
     Bit joinedAt_ = kNone;   // where the open type begins whose fragments are being read
     bool dropping_ = false;  // the value is an element that a truncated list doesn't keep
 };

@@ -193,7 +193,7 @@ Bit Encoder::encode_elements(const Plan& plan, uint8_t* place, Bit at) {
     return put_pieces(plan, isExtension, count, at, [&](Bit to, uint64_t done, uint64_t piece) {
         if (trace_)
             trace_.count(piece, !isConstrained || plan.range.span,
-                         !isConstrained && count >= kFragment ? ++fragment : Tracer::kWhole);
+                         !isConstrained && count >= kFragment ? ++fragment : Trace::kWhole);
         for (const uint64_t end = done + piece; done < end; ++next) {
             uint8_t* const held = (*next).place;
             frame.number = static_cast<int64_t>(++done);

@@ -2,7 +2,6 @@
 // once; extensions, fragments, traces and errors take the long way.
 #include "codec/text_checks.h"
 #include "model/bits.h"
-#include "model/utf8.h"
 #include "per/encoder.h"
 #include "values/oid/oid_iri.h"
 #include "values/time/time_checks.h"

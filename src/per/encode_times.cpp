@@ -1,7 +1,6 @@
 // UTCTime and GeneralizedTime travel as texts. The text of a TIME type is cut into numbers (X.691 32): its
 // kind names a layout, and there is one writer for each field.
 #include "codec/handlers.h"
-#include "codec/text_checks.h"
 #include "per/encoder.h"
 #include "per/time_fields.h"
 #include "values/decimal_fields.h"

@@ -174,7 +174,7 @@ private:
 
     World& world_;
     Plans plans_;
-    Tracer trace_;
+    Trace trace_;
     const bool aligned_;
     const bool omitsDefaults_;  // some, at least
 };

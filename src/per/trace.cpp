@@ -3,7 +3,6 @@
 #include <cinttypes>
 
 #include "codec/contents_octets.h"
-#include "codec/text_checks.h"
 #include "core/call.h"
 #include "core/memory/work_text.h"
 #include "model/names.h"
@@ -19,7 +18,7 @@ using Category = TraceRecord::Category;
 
 }  // namespace
 
-void Tracer::print(Category category, int64_t length, bool hasLength, const char* text, uint32_t fragment) {
+void Trace::print(Category category, int64_t length, bool hasLength, const char* text, uint32_t fragment) {
     TraceRecord line = own_line(world_);
     if (line.type && line.type->kind == static_cast<uint32_t>(Kind::Skipped))
         line.kind = TraceRecord::Kind::Skipped;
@@ -32,11 +31,11 @@ void Tracer::print(Category category, int64_t length, bool hasLength, const char
     output_line(world_, line);
 }
 
-void Tracer::value(TracedSize size, const char* text, uint32_t fragment) {
+void Trace::value(TracedSize size, const char* text, uint32_t fragment) {
     print(Category::Length, static_cast<int64_t>(size.bits), size.hasLength, text, fragment);
 }
 
-void Tracer::integer(const Plan& plan, Bounds bounds, uint64_t number) {
+void Trace::integer(const Plan& plan, Bounds bounds, uint64_t number) {
     const bool isSigned = static_cast<Kind>(plan.type->kind) == Kind::Integer;
     const uint64_t offset = number - plan.lower;
     const unsigned octets =
@@ -46,7 +45,7 @@ void Tracer::integer(const Plan& plan, Bounds bounds, uint64_t number) {
 }
 
 // A decimal text that came is shown as an integer and a power of ten.
-void Tracer::real(std::span<const uint8_t> contents, bool isDecoded) {
+void Trace::real(std::span<const uint8_t> contents, bool isDecoded) {
     const TracedSize size = TracedSize::in_octets(contents.size());
     if (!isDecoded || contents.size() < 2 || contents[0] > 3)
         return value(size, trace_real_contents(world_, contents));
@@ -55,19 +54,17 @@ void Tracer::real(std::span<const uint8_t> contents, bool isDecoded) {
     value(size, trace_characters(world_, text.data(), text.size()));
 }
 
-void Tracer::oid(const TypeRecord& type, std::span<const uint8_t> contents) {
+void Trace::oid(const TypeRecord& type, std::span<const uint8_t> contents) {
     const bool isRelative = static_cast<Kind>(type.kind) == Kind::RelativeOidEncoded;
     value(TracedSize::in_octets(contents.size()), trace_encoded_oid(world_, contents, isRelative));
 }
 
-void Tracer::arcs(const ValueRef& stored, uint64_t octets) {
-    WorkVec<uint64_t> all(world_);
-    for (const uint64_t arc : Arcs(stored)) all.push_back(arc);
-    value(TracedSize::in_octets(octets), trace_arcs(world_, {all.data(), all.size()}));
+void Trace::arcs(const ValueRef& stored, uint64_t octets) {
+    value(TracedSize::in_octets(octets), trace_arcs(world_, Arcs(stored)));
 }
 
-void Tracer::piece(const Plan& plan, bool isExtension, const uint8_t* units, uint64_t count,
-                   unsigned unitBits, uint32_t fragment) {
+void Trace::piece(const Plan& plan, bool isExtension, const uint8_t* units, uint64_t count, unsigned unitBits,
+                  uint32_t fragment) {
     const char* text;
     if (plan.form == Form::Bits)
         text = trace_octets(world_, {units, octets_for(count)});
@@ -82,23 +79,23 @@ void Tracer::piece(const Plan& plan, bool isExtension, const uint8_t* units, uin
     value({count * unitBits, !isFixed}, text, fragment);
 }
 
-void Tracer::octets(std::span<const uint8_t> octets) {
+void Trace::octets(std::span<const uint8_t> octets) {
     value(TracedSize::in_octets(octets.size()), trace_octets(world_, octets));
 }
 
-void Tracer::field_count(uint64_t count) {
+void Trace::field_count(uint64_t count) {
     print(Category::FieldCount, static_cast<int64_t>(count));
 }
 
-void Tracer::index(uint64_t index) {
+void Trace::index(uint64_t index) {
     print(Category::Index, static_cast<int64_t>(index));
 }
 
-void Tracer::count(uint64_t count, bool hasLength, uint32_t fragment) {
+void Trace::count(uint64_t count, bool hasLength, uint32_t fragment) {
     print(Category::Count, static_cast<int64_t>(count), hasLength, nullptr, fragment);
 }
 
-void Tracer::skipped_element() {
+void Trace::skipped_element() {
     static constexpr TypeRecord kSkipped = [] {
         TypeRecord type{};
         type.kind = static_cast<uint32_t>(Kind::Skipped);
@@ -108,13 +105,13 @@ void Tracer::skipped_element() {
     print(Category::Length, 0, false, "<skipped>");
 }
 
-void Tracer::begin(const TypeRecord& type) {
+void Trace::begin(const TypeRecord& type) {
     TraceRecord line = line_under(world_, world_.call.errorContext, &type);
     line.length = -1;
     note_unfinished_line(world_, line);
 }
 
-TracedHolder::TracedHolder(World& world, Tracer& trace, Frame& parent, const FieldRecord& holder,
+TracedHolder::TracedHolder(World& world, Trace& trace, Frame& parent, const FieldRecord& holder,
                            uint64_t count)
     : world_(world), trace_(trace), list_(kept_type(world, holder)) {
     const FieldRecord* const first = &world.schema.field(parent.type->first);
@@ -158,7 +155,7 @@ void add_size(WorkText& text, const TraceRecord& line) {
         default:
             return;
     }
-    if (line.fragment != Tracer::kWhole) text.print(" fragment = %" PRIu32, line.fragment);
+    if (line.fragment != Trace::kWhole) text.print(" fragment = %" PRIu32, line.fragment);
     text.add("]");
 }
 

@@ -20,11 +20,11 @@ struct TracedSize {
     }
 };
 
-class Tracer {
+class Trace {
 public:
     static constexpr uint32_t kWhole = ~0u;  // in place of the number of a fragment
 
-    explicit Tracer(World& world) : on(world.mode.tracing), world_(world) {}
+    explicit Trace(World& world) : on(world.mode.tracing), world_(world) {}
     explicit operator bool() const { return on; }
 
     [[gnu::cold]] void value(TracedSize size, const char* text, uint32_t fragment = kWhole);
@@ -63,12 +63,12 @@ private:
 // The lines of the encodings that the holder of unknown additions keeps stand under their count.
 class TracedHolder {
 public:
-    TracedHolder(World& world, Tracer& trace, Frame& parent, const FieldRecord& holder, uint64_t count);
+    TracedHolder(World& world, Trace& trace, Frame& parent, const FieldRecord& holder, uint64_t count);
     void add(std::span<const uint8_t> encoding);
 
 private:
     World& world_;
-    Tracer& trace_;
+    Trace& trace_;
     TypeRef list_;
     int64_t added_ = 0;
 };

@@ -111,16 +111,21 @@ bool write_value(const World& world, const ValueRef& value, TextRoom& text) {
     switch (type.family()) {
         case Family::Integer:
         case Family::Enumerated:
-            return add_number(text, value), true;
+            add_number(text, value);
+            return true;
         case Family::Null:
-            return text.add("NULL"), true;
+            text.add("NULL");
+            return true;
         case Family::Boolean:
-            return text.add(*value.place ? "TRUE" : "FALSE"), true;
+            text.add(*value.place ? "TRUE" : "FALSE");
+            return true;
         case Family::BitString:
-            return write_bits(world, value, text), true;
+            write_bits(world, value, text);
+            return true;
         case Family::OctetString:
         case Family::Any:
-            return add_octets(text, octets_of(readable_string(world, value))), true;
+            add_octets(text, octets_of(readable_string(world, value)));
+            return true;
         case Family::HugeInteger:
             return write_huge(world, value, text);
         case Family::CharString:
@@ -130,12 +135,14 @@ bool write_value(const World& world, const ValueRef& value, TextRoom& text) {
                 write_quoted(readable_string(world, value), text);
             return true;
         case Family::Arcs:
-            return add_arcs(text, world, value), true;
+            add_arcs(text, world, value);
+            return true;
         case Family::EncodedOid:
             return write_oid(world, value, text);
         case Family::UsefulTime: {
             const auto time = load<TimeStruct>(value.place);
-            return add_time(text, time, type.kind() == Kind::UtcTime, time.utc != 0), true;
+            add_time(text, time, type.kind() == Kind::UtcTime, time.utc != 0);
+            return true;
         }
         default:
             return false;

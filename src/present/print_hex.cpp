@@ -36,7 +36,10 @@ void print_with_offsets(PrintOut& out, std::span<const uint8_t> octets) {
         out.add(start);
         size_t column = 0;
         for (size_t i = 0; i < row.size(); ++i, column += 2) {
-            if (i != 0 && i % 2 == 0) out.add(' '), ++column;
+            if (i != 0 && i % 2 == 0) {
+                out.add(' ');
+                ++column;
+            }
             add_octet(out, row[i]);
         }
         out.add(kCharacterColumn - column, ' ');

@@ -139,10 +139,16 @@ bool read_power(std::string_view text, PowerOfTen& number) {
 }
 
 bool write_decimal(const World& world, std::string_view real, TextRoom& text) {
-    if (const char* name = special_name(real)) return text.add(name), true;
+    if (const char* name = special_name(real)) {
+        text.add(name);
+        return true;
+    }
     PowerOfTen number;
     if (!read_power(real, number)) return false;
-    if (number.isPlainZero) return text.add('0'), true;
+    if (number.isPlainZero) {
+        text.add('0');
+        return true;
+    }
 
     const bool inWords = is_set(world, kRealInWords);
     if (inWords) text.add("{mantissa ");
@@ -159,7 +165,10 @@ bool write_decimal(const World& world, std::string_view real, TextRoom& text) {
 template <std::floating_point Float>
 bool write_binary(const World& world, Float value, TextRoom& text) {
     constexpr int kFractionDigits = sizeof(Float) == sizeof(float) ? 7 : 15;
-    if (value == 0) return text.add('0'), true;
+    if (value == 0) {
+        text.add('0');
+        return true;
+    }
     char digits[40];
     const char* const end = std::to_chars(digits, std::end(digits), static_cast<double>(value),
                                           std::chars_format::scientific, kFractionDigits)

@@ -98,7 +98,10 @@ void flatten(Entry entry, uint32_t& index, Emit emit) {
         }
         if (entry.count()) {
             emit(entry.lowest());
-            if (entry.form() == Form::Range) emit('.'), emit('.');
+            if (entry.form() == Form::Range) {
+                emit('.');
+                emit('.');
+            }
             if (entry.form() != Form::Character) emit(entry.highest());
             index = entry.index() + entry.count();
         }

@@ -2,7 +2,6 @@
 #include "codec/components.h"
 #include "codec/contained.h"
 #include "core/call.h"
-#include "core/rules.h"
 #include "values/oid/oid_iri.h"
 #include "xer/encoder.h"
 #include "xml/empty_values.h"

@@ -35,12 +35,6 @@ const char* text_of_time(World& world, const ValueRef& value) {
     return end ? trace_characters(world, room, static_cast<uint64_t>(end - room)) : nullptr;
 }
 
-const char* text_of_arcs(World& world, const ValueRef& value) {
-    WorkVec<uint64_t> arcs(world);
-    for (const uint64_t arc : Arcs(value)) arcs.push_back(arc);
-    return trace_arcs(world, {arcs.data(), arcs.size()});
-}
-
 const char* text_of_string(World& world, const ValueRef& value) {
     const StringView string = string_of(value);
     const uint64_t count = string.octets() ? string.count : 0;
@@ -80,7 +74,7 @@ const char* text_of_value(World& world, const ValueRef& value) {
         case Family::UsefulTime:
             return text_of_time(world, value);
         case Family::Arcs:
-            return text_of_arcs(world, value);
+            return trace_arcs(world, Arcs(value));
         case Family::OpenType:
             return trace_text(world, OpenTypeRef(value).encoding(), OpenTypeRef(value).length());
         default:

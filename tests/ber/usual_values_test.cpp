@@ -1,4 +1,4 @@
-// Values whose type has a digest take a short way. The first one of each type doesn't, so a world that has
+// Values whose type has a plan take a short way. The first one of each type doesn't, so a world that has
 // seen a message must answer as a new one does.
 #include "ber/decode_cases.h"
 

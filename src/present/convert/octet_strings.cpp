@@ -159,7 +159,10 @@ char* qorvun::put_ipv6(char* out, std::span<const uint8_t, kIpv6Size> octets) {
     size_t gap = kGroups, gapSize = 1;  // one zero is no gap
     for (size_t i = 0, zeros = 0; i < kGroups; ++i) {
         zeros = group(i) == 0 ? zeros + 1 : 0;
-        if (zeros > gapSize) gapSize = zeros, gap = i + 1 - zeros;
+        if (zeros > gapSize) {
+            gapSize = zeros;
+            gap = i + 1 - zeros;
+        }
     }
     for (size_t i = 0; i < kGroups; ++i) {
         if (i == gap) {

@@ -329,7 +329,10 @@ bool take_duration(std::string_view& text, TimeDuration& duration) {
     size_t next = 0, limit = kFirstOfTime;
     while (next < std::size(kComponents)) {
         const bool timeBegins = limit == kFirstOfTime && take(text, 'T');
-        if (timeBegins) next = kFirstOfTime, limit = std::size(kComponents);
+        if (timeBegins) {
+            next = kFirstOfTime;
+            limit = std::size(kComponents);
+        }
 
         const size_t digits = digit_run(text);
         if (digits == 0 && !timeBegins) break;
@@ -381,16 +384,17 @@ bool read_iso_time(std::string_view text, TimeForm form, IsoTime& value) {
 char* put_iso_time(char* out, const IsoTime& value) {
     const TimeParts parts = parts_of(value.form);
     const char* const begin = out;
-    const auto separate = [&] {
+    const auto next_part = [&] {
         if (out != begin) *out++ = '/';
+        return out;
     };
     if (parts.count) {
         *out++ = 'R';
         if (value.count > 0) out = put_number(out, value.count);
     }
-    if (parts.start) separate(), out = put_point(out, value.start);
-    if (parts.duration) separate(), out = put_duration(out, value.duration);
-    if (parts.end) separate(), out = put_point(out, value.end);
+    if (parts.start) out = put_point(next_part(), value.start);
+    if (parts.duration) out = put_duration(next_part(), value.duration);
+    if (parts.end) out = put_point(next_part(), value.end);
     return out;
 }
 
