@@ -5,7 +5,9 @@
 #include "codec/xml_conversion.h"
 #include "exer/rivals.h"
 #include "qorvun/xml.h"
+#include "xml/markup.h"
 #include "xml/stored_xml.h"
+#include "xml/white_space.h"
 
 namespace qorvun::exer {
 
@@ -39,12 +41,21 @@ void Encoder::check_bare_element(const ExerValueFrame& frame, const StoredXml& x
     release_work(world_, mark);
 }
 
+static bool stands_among_elements(const ExerValueFrame& frame) {
+    return !frame.name && has(frame.info, ZEQ_EXER_UNTAGGED) && !(frame.modes & kOnlyText);
+}
+
+// A decoder that looks for a value in such a text goes on to what follows it.
+static bool lacks_value(const StoredXml& xml) {
+    const std::string_view text = without_leading_space(xml.text());
+    return xml.element_names().empty() && (text.empty() || begins_with_remark(text));
+}
+
 // False when the octets are to be written as digits.
 bool Encoder::write_stored_xml(ExerValueFrame& frame, std::span<const uint8_t> stored) {
     if (stores_binary(world_)) {
         // No decoder looks for digits between the elements of other values.
-        if (!frame.name && has(frame.info, ZEQ_EXER_UNTAGGED) && !(frame.modes & kOnlyText))
-            fail(world_, Row::ValueMisencoded);
+        if (stands_among_elements(frame)) fail(world_, Row::ValueMisencoded);
         return false;
     }
     const StoredXml xml(world_, stored);
@@ -53,6 +64,8 @@ bool Encoder::write_stored_xml(ExerValueFrame& frame, std::span<const uint8_t> s
         return false;
     const bool isBare = !frame.name || is_fixed_open_type(frame.value.type.kind());
     if (isBare && xml.is_balanced() && !xml.element_names().empty()) check_bare_element(frame, xml);
+    // The next component would pass for this one.
+    if (stands_among_elements(frame) && lacks_value(xml)) fail(world_, Row::ValueMisencoded);
     xml.write(out_);
     if (frame.embedded) _zeq_eex_enc_embed_value(*frame.embedded);
     return true;

@@ -170,6 +170,16 @@ TEST(ExerRivals, AnEncodingWithoutTagsAroundItIsNoOtherComponent) {
     expect_sent_on({{before, "<R><v>1</v><admin/></R>"}, {behind, "<R><admin/><admin/></R>"}});
 }
 
+TEST(ExerRivals, AnEncodingWithoutAnElementDoesNotTakeTheNextComponent) {
+    for (const Type& type : {open_type(), any()}) {
+        const Type record = sequence("R", {{"v", type.untagged()}, kAdmin}).automatic_tags();
+        for (const char* text : {" ", "<!-- <v/> -->", "\n<?p?>", "<?xml version='1.0'?>"})
+            expect_refused("0037E", {{record, "{v " + octets_of(text) + ", admin NULL}"}});
+        EXPECT_EQ(ExerWorld({record}).document(record, "{v " + octets_of("<!-- --><v/>") + ", admin NULL}"),
+                  "<R><!-- --><v/><admin/></R>");
+    }
+}
+
 // ---- attributes
 
 TEST(ExerRivals, AnAttributeOfAValueDoesNotSpeakForTheType) {
