@@ -4,6 +4,7 @@
 
 #include <cstring>
 
+#include "core/inner_call.h"
 #include "core/restore.h"
 #include "core/world.h"
 #include "qorvun/link.h"
@@ -15,6 +16,8 @@ namespace {
 // Calls on the given world, or on one that lives as long as the call.
 template <class Call>
 int call_on(ZeqGlobal* record, ControlTable* table, char prefix, char* message, Call call) {
+    if (World* const world = world_of(record); world && world->in_call())
+        return run_inner_call(*world, [&] { return call_on(record, table, prefix, message, call); });
     struct Temporary {
         ZeqGlobal record{};
         ~Temporary() { zeqterm(&record); }
@@ -24,10 +27,10 @@ int call_on(ZeqGlobal* record, ControlTable* table, char prefix, char* message, 
         if (const int code = zeqinit(record, table)) return code;
     }
     int code;
-    if (table && world_of(record)) {
+    if (World* const world = table ? world_of(record) : nullptr) {
         record->controlTable = table;
         record->messageBuffer[0] = 0;
-        zeqLinkBer(record);
+        if (!world->linked(Coder::Ber).encode) zeqLinkBer(record);  // which drops the world's plans
         code = call(record);
     } else {
         code = zeq_apiError(record, Row::NullControlTable, prefix);

@@ -8,6 +8,7 @@
 #include "core/call.h"
 #include "core/errors/trials.h"
 #include "core/frame.h"
+#include "core/inner_call.h"
 #include "core/restore.h"
 #include "core/rules.h"
 #include "core/trap.h"
@@ -73,7 +74,11 @@ struct HookedDecoding {
     int handed_over() {
         const Restore inApplication(world.mode.inApplication);
         world.mode.inApplication = true;
-        return (hooks.decode ? hooks.decode : zeqDecode)(world.record, &pdunum, &input, value);
+        ControlTable* const table = world.record->controlTable;
+        const int code = (hooks.decode ? hooks.decode : zeqDecode)(world.record, &pdunum, &input, value);
+        world.record->controlTable = table;
+        if (world.schema.table != table) change_table(world);
+        return code;
     }
 
     int watched() {
@@ -83,6 +88,7 @@ struct HookedDecoding {
         UserHookTable* const table = std::exchange(record->userHookTable, nullptr);
         const int code = zeqDecode(record, &pdunum, &input, value);
         record->userHookTable = table;
+        world.mode.awaitedResult = nullptr;  // the trace hook has the last word on the length
         record->bytesConsumed = trace(1, record->bytesConsumed);
         return code;
     }
@@ -141,15 +147,16 @@ uint64_t zeqDecodeInternalType(World& world, uint64_t rules, int pdunum, std::sp
     int code;
     bool goesOn;
     uint64_t bits;
+    Delivery delivery;
     {
-        const NestedCall nested(world, value, rules, step, traceLevel);
+        const NestedCall nested(world, &delivery.value, rules, step, traceLevel);
         const Restore temporary(world.call.inputIsTemporary);
         if (record.decodingFlags & COMPRESS) world.call.inputIsTemporary = true;
         record.decodingFlags &= ~uint64_t{COMPRESS};
-        *value = nullptr;
-        code = decode_nested(world, pdunum, input, value, hooks);
+        code = decode_nested(world, pdunum, input, &delivery.value, hooks);
+        *value = delivery.value;
         goesOn = goes_on(world);
-        bits = 8 * record.bytesConsumed - world.padBits;
+        bits = delivery.bits.value_or(bits_consumed(world));
     }
     if (code) pass_on(world, code, goesOn && goes_on(world));
     return bits;

@@ -61,6 +61,7 @@ int run_decoder(ZeqGlobal* record, int* pdunum, DataBuffer* input, void** value,
     void* const callersBuffer = value && !nested && flags & BUFFER_PROVIDED ? *value : nullptr;
     DecoderInput opened;
     uint64_t consumed = 0, decodedLength = 0;
+    uint8_t padBits = 0;  // what is called after the walk, a memory hook too, may make calls of its own
     const int code = run_call(world, plan, [&](World&) {
         set_mode(world, flags);
         world.mode.typeName = rule.typeName;
@@ -78,6 +79,7 @@ int run_decoder(ZeqGlobal* record, int* pdunum, DataBuffer* input, void** value,
         if (!nested) world.xmlWork.documentOctets = opened.octets.size();  // any rule may contain XML
         DecodeCall call{opened.octets, *pdunum, value, consumed, root};
         rule.walk(world, call);
+        padBits = world.padBits;
         if (!nested && world.call.referencings) zeqDecodeRestOfOpenType(world);
         if (world.mode.tracing && rule.traceTotal) rule.traceTotal(world, call);
         if (world.trace) close_trace(world);
@@ -88,6 +90,7 @@ int run_decoder(ZeqGlobal* record, int* pdunum, DataBuffer* input, void** value,
         return 0;
     });
     record->bytesConsumed = opened.taken(consumed);
+    world.padBits = padBits;
     if (!nested) record->decodingLength = decodedLength;
     if (code) {
         if (value) *value = callersBuffer;

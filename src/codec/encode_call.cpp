@@ -26,6 +26,7 @@ int run_encoder(ZeqGlobal* record, int pdunum, void* value, DataBuffer* output, 
                         .trap = (flags & TRAPPING) != 0,
                         .isNested = nested,
                         .failed = [](World& w, void*, int code) { close_failed_trace(w, code); }};
+    uint8_t padBits = 0;  // what is called after the walk, a memory hook too, may make calls of its own
     const int code = run_call(world, plan, [&](World&) {
         set_mode(world, flags, rule);
         world.mode.typeName = rule.typeName;
@@ -42,6 +43,7 @@ int run_encoder(ZeqGlobal* record, int pdunum, void* value, DataBuffer* output, 
         Output out(world, flags & BUFFER_PROVIDED ? *output : DataBuffer{}, rule.direction, flags);
         EncodeCall call{{type, static_cast<uint8_t*>(value)}, flags, rule.direction};
         uint8_t* const end = rule.walk(world, call, out);
+        padBits = world.padBits;
         if (nested) {
             const std::span<uint8_t> encoding = out.close_nested(end);
             *output = {encoding.size(), encoding.data()};
@@ -53,6 +55,7 @@ int run_encoder(ZeqGlobal* record, int pdunum, void* value, DataBuffer* output, 
         }
         return 0;
     });
+    world.padBits = padBits;
     if (code) output->length = 0;
     return code;
 }

@@ -11,6 +11,12 @@ namespace qorvun {
 
 namespace {
 
+void note_delivery(const World& world) {
+    if (!world.mode.isDecoder || !world.mode.awaitedResult) return;
+    auto& delivery = *static_cast<Delivery*>(const_cast<void*>(world.mode.awaitedResult));
+    if (delivery.value && !delivery.bits) delivery.bits = bits_consumed(world);
+}
+
 class SetAside {
 public:
     explicit SetAside(World& world)
@@ -68,6 +74,7 @@ private:
 }  // namespace
 
 int run_inner_call(World& world, int (*body)(void*), void* state) {
+    note_delivery(world);
     const SetAside outer(world);
     // No fault may jump past the record that is set aside.
     return traps_faults() ? run_trapped(&world, body, state) : body(state);

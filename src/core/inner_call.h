@@ -12,6 +12,17 @@
 
 namespace qorvun {
 
+// What a decoder awaits (CallMode::awaitedResult). A decode hook that has delivered the value may go on with
+// calls of its own; the first of them notes here what the decoding has left in the record.
+struct Delivery {
+    void* value = nullptr;
+    std::optional<uint64_t> bits;
+};
+
+inline uint64_t bits_consumed(const World& world) {
+    return 8 * world.record->bytesConsumed - world.padBits;
+}
+
 // The body's result. Under a call that traps memory faults it traps them too.
 [[gnu::cold]] int run_inner_call(World& world, int (*body)(void* state), void* state);
 

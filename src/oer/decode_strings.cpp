@@ -84,7 +84,7 @@ void Decoder::check_characters(const TypeRef& type, Octets text) {
     } else if (is_iri(type.record())) {
         const bool isEmpty = text.empty() && kind == Kind::CharsPointer;
         _zeq_check_oid_iri(world_, as_text(text), type->universalTag == kOidIri && !isEmpty);
-    } else if (is_useful_time(type.record())) {
+    } else if (is_useful_time(type.record()) && kind != Kind::CharsPointer) {
         check_time(world_, as_text(text), static_cast<TimeType>(type->universalTag));
     }
 }

@@ -72,8 +72,7 @@ Encoder::Octets Encoder::checked_characters(const ValueRef& value) {
         const bool isEmpty = text.empty() && type.kind() != Kind::CharsTerminated;
         _zeq_check_oid_iri(world_, as_text(text), type->universalTag == kOidIri && !isEmpty);
     } else if (is_useful_time(type.record()) && (checking_ || canonical_)) {
-        return as_octets(
-            time_text_to_encode(world_, as_text(text), static_cast<TimeType>(type->universalTag)));
+        return as_octets(packed_time_text(world_, type.record(), as_text(text)));
     }
     return text;
 }

@@ -117,9 +117,7 @@ Bit Encoder::put_characters(const Plan& plan, const uint8_t* text, uint64_t coun
 bool Encoder::check_text(const Plan& plan, uint8_t* place, Octets& text) {
     const TypeRecord& type = *plan.type;
     if (!plan.sizes.is_usual(text.size())) check_room(plan, place, text.size());
-    if (is_useful_time(type))
-        text =
-            as_octets(time_text_to_encode(world_, as_text(text), static_cast<TimeType>(type.universalTag)));
+    if (is_useful_time(type)) text = as_octets(packed_time_text(world_, type, as_text(text)));
     const uint32_t flags = world_.mode.callFlags;
     const bool isUtf8 = type.universalTag == kUtf8String;
     if (isUtf8 && (!(flags & NOCONSTRAIN) || flags & kCanonicalChecks)) count_utf8(world_, text);

@@ -482,9 +482,10 @@ TEST_P(UnderEveryRule, ACountedTimeMayHaveALeapSecond) {
             store == Store::Inline ? generalized_time(store).capacity(20) : generalized_time(store);
         start({time});
         const std::string result = there_and_back(time, leapSecond);
-        EXPECT_TRUE(
-            result.starts_with(store == Store::Terminated || checks_counted_times() ? "E0012S" : leapSecond))
-            << result;
+        const bool isRefusedOnArrival = is_one_of({ZEQ_PER_ALIGNED, ZEQ_CUPER}) ||
+                                        (store == Store::Inline && is_one_of({ZEQ_OER, ZEQ_COER}));
+        const std::string counted = isRefusedOnArrival ? "D0012S" : leapSecond;
+        EXPECT_TRUE(result.starts_with(store == Store::Terminated ? "E0012S" : counted)) << result;
     }
 }
 

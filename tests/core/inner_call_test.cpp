@@ -5,6 +5,7 @@
 
 #include "qorvun/constraints.h"
 #include "qorvun/link.h"
+#include "qorvun/older_calls.h"
 #include "qorvun/present.h"
 #include "qorvun/sax.h"
 #include "qorvun/user_encoding.h"
@@ -66,11 +67,12 @@ const Type kChecked = sequence("Checked", {{"user", boolean().where(is::constrai
                                            {"digit", kDigit}});
 const Type kTexts =
     sequence("Texts", {{"a", kOwnText}, {"b", containing(kOwnText, ZEQ_JSON)}, {"c", kShown}});
+const Type kBits = containing(kDigit, ZEQ_PER_UNALIGNED, bits()).named("Bits");
 const Type kUserField = open_type().named("UserField");
 
 struct Stage : TestWorld {
     Stage()
-        : TestWorld({kDigit, kWaiting, kChecked, kTexts, kOwnText, kUserField},
+        : TestWorld({kDigit, kWaiting, kChecked, kTexts, kOwnText, kUserField, kBits},
                     {.links = {zeqLinkBer, link_per, link_json, zeqLinkConstraint, zeqLinkCmpValue}}) {
         zeqInitUserFunctions(*this, functions);
         zeqSetFlags(*this, AUTOMATIC_ENCDEC);
@@ -170,6 +172,34 @@ const Act kFunctions[] = {
          zeqSetDebugFlags(w, ZEQ_DEBUG_DECODER_INPUT | ZEQ_DEBUG_DECODER_TRACE | ZEQ_DEBUG_ERRORS);
          return w.decode(kDigit, "02 01 0A");
      }},
+    {"print hook, for a wrong argument",
+     [](Stage& w) {
+         w.add(DEBUGPDU);
+         return w.outcome(zeqEncode(w, w.pdu(kDigit), w.tooLarge, nullptr));
+     }},
+    {"memory hook, behind the last bit",
+     [](Stage& w) {
+         const GetMemoryHook hook = [](ZeqGlobal* world, uint64_t size) {
+             const uint32_t rules = zeqGetEncodingRules(world);
+             const uint64_t flags = zeqGetFlags(world);
+             enter();
+             zeqSetEncodingRules(world, rules), zeqSetFlags(world, flags);
+             return world->mallocFn(size);
+         };
+         zeqSetUserMallocFreeRealloc(w, hook, w->freeMemory, nullptr);
+         return w.encode(kBits, "CONTAINING 3");
+     }},
+    {"decode hook, when it has delivered",
+     [](Stage& w) {
+         static UserHookTable hooks;
+         hooks.decode = [](ZeqGlobal* world, int* pdu, DataBuffer* input, void** value) {
+             const int code = zeqDecode(world, pdu, input, value);
+             return enter(), code;
+         };
+         w->userHookTable = &hooks;
+         w.add(OLD_STRICT_ENCODING_DECODING_RULES);
+         return w.decode(kBits, "03 02 04 30");
+     }},
     {"hooks around a contained value",
      [](Stage& w) {
          static UserHookTable hooks;
@@ -226,6 +256,14 @@ const Act kCalls[] = {
     {"decode in vain", [](Stage& w) { return decoded(w, "30 08 A0 03 02 01 0A 81 01 01"); }},
     {"encode", [](Stage& w) { return encoded(w, ZEQ_PER_UNALIGNED); }},
     {"encode, traced", [](Stage& w) { return w.add(DEBUGPDU), encoded(w, ZEQ_BER); }},
+    {"encode in vain, the older way",
+     [](Stage& w) {
+         zeqSetEncodingRules(w, ZEQ_BER);
+         DataBuffer output{};
+         char message[512];
+         encode(w, w.pdu(kDigit), w.tooLarge, &output.length, &output.value, w.table(), 0, message);
+         return std::string(message);
+     }},
     {"check", [](Stage& w) { return std::to_string(zeqCheckConstraints(w, w.pdu(kDigit), w.tooLarge)); }},
     {"copy, compare and release",
      [](Stage& w) {
@@ -294,11 +332,27 @@ TEST_F(InnerCallTest, BeginsWithTheApplicationsSettings) {
 TEST_F(InnerCallTest, GivesItsScratchBack) {
     std::string document = "<a>";
     for (int i = 0; i < 3000; ++i) document += "<b>x</b>";
-    meanwhile = [&] { decoded(world, kWaitingBer), encoded(world, ZEQ_JSON); };
+    meanwhile = [&] {
+        decoded(world, kWaitingBer), encoded(world, ZEQ_JSON);
+        DataBuffer output{};
+        encode(world, world.pdu(kDigit), world.tooLarge, &output.length, &output.value, world.table(), 0,
+               nullptr);
+    };
     CountingMemory::take_peak();
     const uint64_t before = CountingMemory::take_peak();
     EXPECT_EQ(world.parse(document + "</a>"), "0 ");
     EXPECT_LT(CountingMemory::take_peak() - before, 50'000u);
+}
+
+TEST_F(InnerCallTest, MayUseAnotherTableInADecodeHook) {
+    static Table other({integer()}, {.links = {zeqLinkBer}});
+    UserHookTable hooks{};
+    hooks.decode = [](ZeqGlobal* w, int*, DataBuffer* input, void** value) {
+        int pdu = 1;
+        return decode(w, &pdu, &input->value, &input->length, value, nullptr, other, 0, nullptr);
+    };
+    world->userHookTable = &hooks;
+    EXPECT_EQ(world.decode(kChecked, kCheckedBer), "{user TRUE, wrapped CONTAINING 1, digit 9}");
 }
 
 TEST_F(InnerCallTest, CountsOnFromTheOuterDepth) {

@@ -22,6 +22,7 @@ TEST(OerTime, UsefulTimesAreCanonicalFromEveryForm) {
     for (const Type& form : every_form(generalized_time(), is_segmented)) {
         expect_both_ways({{form, quoted("20240301123000.25Z"), counted("20240301123000.25Z")}});
         expect_encoded({{form, quoted("202403011230+0530"), counted("20240301070000Z"), ZEQ_COER}});
+        if (form.spec().kind == Kind::CharsPointer) continue;  // which takes any text
         expect_decoded({{form, counted("20240301123000"), "0013S", ZEQ_COER},
                         {form, counted("20241301123000Z"), "0012S"}});
     }

@@ -11,6 +11,7 @@
 #include <string>
 
 #include "core/application_call.h"
+#include "core/call.h"
 #include "core/frame.h"
 #include "core/world.h"
 #include "model/fields.h"
@@ -298,8 +299,16 @@ int zeq_apiError(ZeqGlobal* record, Row row, char prefix, const char* argument) 
     snprintf(record->messageBuffer, kRecordBuffer, "%c%s%s%s%s.\n", prefix, entry.text, quote, argument,
              quote);
     const uint64_t flags = prefix == 'D' ? record->decodingFlags : record->encodingFlags;
-    if (flags & DEBUGPDU || (world && world->debugFlags & ZEQ_DEBUG_ERRORS))
+    const bool prints = flags & DEBUGPDU || (world && world->debugFlags & ZEQ_DEBUG_ERRORS);
+    if (prints && world && !world->in_call()) {
+        // For a print hook the call still runs.
+        run_call(*world, {.operation = record->runningOperation, .isService = true}, [&](World& w) {
+            w.messageOf = MessageOf::ThisCall;
+            return zeqPrint(record, "%s", record->messageBuffer), 0;
+        });
+    } else if (prints) {
         zeqPrint(record, "%s", record->messageBuffer);
+    }
     return static_cast<int>(entry.returnCode);
 }
 

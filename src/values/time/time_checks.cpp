@@ -50,6 +50,16 @@ std::string_view time_text_to_encode(World& world, std::string_view text, TimeTy
     return {room, end};
 }
 
+std::string_view packed_time_text(World& world, const TypeRecord& string, std::string_view text) {
+    const auto type = static_cast<TimeType>(string.universalTag);
+    const auto kind = static_cast<Kind>(string.kind);
+    if (kind != Kind::CharsTerminated && kind != Kind::CharsPadded) {
+        const ScannedTime scanned = scan_time(text, type);
+        if (scanned.fields < 4 || !scanned.complete || range_fault(scanned.time, type)) return text;
+    }
+    return time_text_to_encode(world, text, type);
+}
+
 std::string_view canonical_iso_time(World& world, std::string_view text) {
     IsoTime time;
     if (!read_iso_time(text, time)) fail(world, Row::TimeOutOfRange);

@@ -19,6 +19,8 @@ void check_canonical_iso_time(World& world, std::string_view text);
 
 // For an encoder: the text itself, checked, or where the rules want it canonical that form, in work memory.
 std::string_view time_text_to_encode(World& world, std::string_view text, TimeType type);
+// The same under PER and OER, for a string of any form. A counted one that is no valid time goes as it is.
+std::string_view packed_time_text(World& world, const TypeRecord& string, std::string_view text);
 
 // The canonical text of a TIME value, in work memory; one that is none ends the call.
 std::string_view canonical_iso_time(World& world, std::string_view text);
