@@ -1,5 +1,4 @@
 // The entry of the decoder, the root element, and the element around each value.
-#include "codec/text_checks.h"
 #include "core/call.h"
 #include "exer/decode_lists.h"
 #include "exer/decoder.h"

@@ -3,7 +3,6 @@
 #include "codec/contained.h"
 #include "codec/relations.h"
 #include "codec/string_sink.h"
-#include "codec/text_checks.h"
 #include "core/restore.h"
 #include "exer/kept_xml.h"
 #include "values/copy.h"

@@ -3,7 +3,6 @@
 #include <charconv>
 
 #include "codec/components.h"
-#include "codec/text_checks.h"
 #include "exer/rivals.h"
 #include "qorvun/xml.h"
 #include "xml/name_checks.h"

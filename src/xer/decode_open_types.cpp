@@ -6,7 +6,6 @@
 #include "codec/input_reference.h"
 #include "codec/relations.h"
 #include "codec/string_sink.h"
-#include "codec/text_checks.h"
 #include "core/call.h"
 #include "core/restore.h"
 #include "values/octet_texts.h"

@@ -1,5 +1,4 @@
 // The entry of the encoder, and the element around each value.
-#include "codec/text_checks.h"
 #include "xer/encoder.h"
 #include "xer/trace.h"
 #include "xml/type_names.h"

@@ -1,7 +1,6 @@
 // SEQUENCE, SET, CHOICE, SET OF and SEQUENCE OF. Each ends its content with a line break, so that its end tag
 // stands under its start tag.
 #include "codec/components.h"
-#include "codec/text_checks.h"
 #include "values/contents_check.h"
 #include "xer/encoder.h"
 #include "xer/trace.h"

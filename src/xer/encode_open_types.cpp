@@ -1,7 +1,6 @@
 // Values that hold another one: as XML text, which goes through the gate, or decoded, and then it is written
 // in place.
 #include "codec/contained.h"
-#include "codec/text_checks.h"
 #include "codec/xml_conversion.h"
 #include "core/call.h"
 #include "qorvun/xml.h"

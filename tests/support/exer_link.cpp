@@ -1,4 +1,6 @@
 // The handlers that generated code assigns for E-XER.
+#include "support/exer_link.h"
+
 #include <algorithm>
 
 #include "support/control_table.h"

@@ -1,6 +1,7 @@
 // The time conversions as applications call them.
 #include <gtest/gtest.h>
 
+#include <array>
 #include <cstdlib>
 #include <string>
 #include <tuple>
@@ -131,6 +132,13 @@ TEST(TimeApi, UtcTimeBothWays) {
     EXPECT_EQ(difference, 1);
     EXPECT_EQ(read("200102030405"), 12);
     EXPECT_EQ(read("20010203Z"), 12);
+
+    std::array<uint16_t, 6> n{};
+    EXPECT_EQ(zeqUTCTimeToShorts(nullptr, "490102030405-0530", &n[0], &n[1], &n[2], &n[3], &n[4], &n[5],
+                                 &difference),
+              0);
+    EXPECT_EQ(n, (std::array<uint16_t, 6>{49, 1, 2, 3, 4, 5}));
+    EXPECT_EQ(difference, -330);
 }
 
 TEST(TimeApi, CalendarTime) {
@@ -175,6 +183,11 @@ TEST(TimeApi, CalendarTime) {
     time_t back = 0;
     EXPECT_EQ(zeqUTCTimeStructToCalTime(&w, out, &back), 0);
     EXPECT_EQ(back, 951782490);
+    given.year = 2100;  // which has no such day
+    EXPECT_EQ(zeqGenTimeStructToCalTime(&w, &given, &back), 12);
+    given.year = 2004;
+    EXPECT_EQ(zeqGenTimeStructToCalTime(&w, &given, &back), 0);
+    EXPECT_EQ(back, 951782490 + (4 * 365 + 1) * 86400);
 
     w.getMemory = no_memory;
     out = nullptr;
