@@ -8,7 +8,7 @@
 #include "codec/contained.h"
 #include "codec/element_sink.h"
 #include "codec/xml_conversion.h"
-#include "core/frame.h"
+#include "core/kept_path.h"
 #include "core/memory/release.h"
 #include "core/restore.h"
 #include "core/rules.h"
@@ -54,14 +54,22 @@ const Follow* find_in(const ReferencedField* referenced, const FieldRecord* comp
     return referenced ? referenced->place : nullptr;
 }
 
-// The list without the field's entry. Those before that are copies, so the list itself stays as it is.
-ReferencedField* without(World& world, ReferencedField* list, const FieldRecord* field) {
-    if (!find_in(list, field)) return list;
-    ReferencedField* first = list;
-    ReferencedField** link = &first;
-    for (; (*link)->field != field; link = &(*link)->next) *link = new_work<ReferencedField>(world, **link);
-    *link = (*link)->next;
-    return first;
+constexpr size_t kLeastRoom = 8;
+
+// A copy, so the list itself stays as it is. It has room for as many entries as it cost.
+ReferencedField* newest_of_each(World& world, const ReferencedField* list) {
+    ReferencedField* copy = nullptr;
+    for (size_t room = kLeastRoom; list; list = list->next)
+        if (!find_in(copy, list->field))
+            copy = new_work<ReferencedField>(world, copy, list->field, list->place, ++room);
+    return copy;
+}
+
+// However many items a scope has, its list stays short for a search, and each item takes little memory.
+void add_referenced(World& world, const FieldRecord& field, const Follow* place) {
+    ReferencedField*& list = world.call.referencedFields;
+    if (list && !list->room) list = newest_of_each(world, list);
+    list = new_work<ReferencedField>(world, list, &field, place, list ? list->room - 1 : kLeastRoom);
 }
 
 // None has come yet: NULL.
@@ -115,20 +123,17 @@ void RelationScope::zeqEndScopeInfo(World& world) {
 }
 
 void zeqNewReferenced(World& world, const FieldRecord& field, uint8_t* place) {
-    CallState& call = world.call;
-    if (!call.currentScope) return;
+    if (!world.call.currentScope) return;
     const ValueRef value = ValueRef{world.type(field.type), place, true}.follow();
-    call.referencedFields = new_work<ReferencedField>(world, without(world, call.referencedFields, &field),
-                                                      &field, follow(world, value.place));
+    add_referenced(world, field, follow(world, value.place));
 }
 
 void note_absent_referenced(World& world, const FieldRecord& field) {
-    CallState& call = world.call;
+    const CallState& call = world.call;
     // One that came keeps its say.
     if (!call.currentScope || find_in(call.referencedFields, &field)) return;
-    const auto* const place =
-        new_work<Follow>(world, nullptr, default_of(world.schema, field).follow().place);
-    call.referencedFields = new_work<ReferencedField>(world, call.referencedFields, &field, place);
+    add_referenced(world, field,
+                   new_work<Follow>(world, nullptr, default_of(world.schema, field).follow().place));
 }
 
 // ---- open types
@@ -151,48 +156,18 @@ struct ReferencingRecord {
 
 namespace {
 
-bool same_step(const ContextFrame& a, const ContextFrame& b) {
-    return a.type == b.type && a.child == b.child && a.number == b.number && a.kind == b.kind;
-}
-
-size_t length_of(const ContextFrame* path) {
-    size_t frames = 0;
-    for (; path; path = path->parent) ++frames;
-    return frames;
-}
-
-// A copy of the path to the value being decoded. It shares the outer part that it has in common with an
-// earlier copy; so the copies don't outgrow the message, however deep that is.
-const ContextFrame* zeqStoreErrorInfo(World& world, const ContextFrame* earlier) {
-    const ContextFrame* const path = world.call.errorContext;
-    size_t length = length_of(path), earlierLength = length_of(earlier);
-    for (; earlierLength > length; --earlierLength) earlier = earlier->parent;
-    const ContextFrame* common = path;
-    for (; length > earlierLength; --length) common = common->parent;
-    for (const ContextFrame *a = common, *b = earlier; a; a = a->parent, b = b->parent)
-        if (!same_step(*a, *b)) {
-            common = a->parent;
-            earlier = b->parent;
-        }
-
-    const ContextFrame* copy = earlier;
-    const ContextFrame** link = &copy;
-    for (const ContextFrame* frame = path; frame != common; frame = frame->parent) {
-        auto* const kept = new_work<ContextFrame>(world, *frame);
-        kept->parent = earlier;
-        *link = kept;
-        link = &kept->parent;
-    }
-    return copy;
+// A copy of the path to the value being decoded.
+const ContextFrame* zeqStoreErrorInfo(World& world) {
+    const CallState& call = world.call;
+    return keep_path(world, call.errorContext, call.referencings ? call.referencings->errorPath : nullptr);
 }
 
 void wait_for_end(World& world, const ValueRef& openType, const ConstraintRecord* relation,
                   const Selector& selector, const Follow* selecting) {
     CallState& call = world.call;
-    const ContextFrame* const earlier = call.referencings ? call.referencings->errorPath : nullptr;
     call.referencings = new_work<ReferencingRecord>(
         world, call.referencings, openType.type, follow(world, openType.place), relation, selector, selecting,
-        zeqStoreErrorInfo(world, earlier), call.seqSetDepth, world.decoded.count, world.record->encodingRules,
+        zeqStoreErrorInfo(world), call.seqSetDepth, world.decoded.count, world.record->encodingRules,
         call.inputIsTemporary, world.record->userHookTable != nullptr);
 }
 

@@ -14,11 +14,13 @@
 
 namespace qorvun {
 
-// A decoded component that a relation refers to. A scope has one for each field: the newest.
+// A decoded component that a relation refers to. Of those for one field the newest counts, which comes first.
 struct ReferencedField {
     ReferencedField* next;
     const FieldRecord* field;
     const Follow* place;
+    size_t
+        room;  // for so many more in front of it, before the list is made anew without those that are hidden
 };
 
 // Open around the components of a SET, SEQUENCE or CHOICE that is being decoded.

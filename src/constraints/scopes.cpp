@@ -2,9 +2,8 @@
 //
 // Each scope keeps the referenced components that have been visited in it, one for each field. Mostly the
 // component comes first and the relation is judged at once; the others wait for the end of the scope.
-#include <utility>
-
 #include "constraints/checker.h"
+#include "core/kept_path.h"
 #include "core/restore.h"
 
 namespace qorvun {
@@ -23,17 +22,6 @@ namespace {
 
 ValueRef default_or_none(const Schema& schema, const FieldRecord& field) {
     return has_default(field) ? default_of(schema, field).follow() : ValueRef{};
-}
-
-// The frames from one up to `last`, whose parent outlives the copy.
-ContextFrame* copy_path(World& world, const ContextFrame* frame, const ContextFrame* last) {
-    ContextFrame* const first = new_work<ContextFrame>(world, *frame);
-    for (ContextFrame* copy = first; frame != last;) {
-        frame = frame->parent;
-        ContextFrame* const parent = new_work<ContextFrame>(world, *frame);
-        std::exchange(copy, parent)->parent = parent;
-    }
-    return first;
 }
 
 }  // namespace
@@ -74,13 +62,13 @@ bool Checker::relate(const Check& check, ConstraintList list) {
 }
 
 void Checker::buildList(const Check& check, ConstraintList list, Scope& scope) {
-    // A relation behind one that waited stands on a copy already, which does not lead through the scope's
-    // frame.
-    const ContextFrame* last = check.frame;
-    while (last->parent != scope.frame->parent) last = last->parent;
-    auto* const queued =
-        new_work<QueuedRelation>(world_, nullptr, list, check.held, check.operandType,
-                                 copy_path(world_, check.frame, last), check.included, inContained_);
+    // The value's frame is its own, since a violation writes there. A relation behind one that waited stands
+    // on a copy already, which does not lead through the scope's frame, but to its parent.
+    const ContextFrame* const end = scope.frame->parent;
+    auto* const path = new_work<ContextFrame>(world_, *check.frame);
+    path->parent = keep_path(world_, path->parent, scope.last ? scope.last->path->parent : end, end);
+    auto* const queued = new_work<QueuedRelation>(world_, nullptr, list, check.held, check.operandType, path,
+                                                  check.included, inContained_);
     (scope.last ? scope.last->next : scope.first) = queued;
     scope.last = queued;
     ++queued_;

@@ -2,8 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include <ctime>
-
 #include "core/frame.h"
 #include "qorvun/link.h"
 #include "support/test_world.h"
@@ -175,7 +173,7 @@ TEST_F(RelationsTest, AFailedTrialIsForgotten) {
 }
 
 // Or a search for a selector would pass all the items of a list that came before.
-TEST_F(RelationsTest, AScopeKeepsTheNewestValueOfEachComponentOnly) {
+TEST_F(RelationsTest, AScopeKeepsTheNewestValueOfEachComponentAndFewOthers) {
     const Type rec = sequence("Rec", {{"code", integer()}, {"id", integer()}, {"value", value()}});
     TestWorld world({rec, number, flag});
     const Components one(world.ref(rec, world.make(rec, "{code 1, id 0, value '00'H}")));
@@ -194,7 +192,9 @@ TEST_F(RelationsTest, AScopeKeepsTheNewestValueOfEachComponentOnly) {
         EXPECT_EQ(decode(one), world.pdu(number));
         const Savepoint before(w);
         for (int i = 0; i < 100; ++i) EXPECT_EQ(decode(two), world.pdu(flag));
-        EXPECT_EQ(w.call.referencedFields->next->next, nullptr);
+        size_t entries = 0;
+        for (const ReferencedField* entry = w.call.referencedFields; entry; entry = entry->next) ++entries;
+        EXPECT_LT(entries, 16u);
 
         before.rollback();
         const FieldRecord& last = world.type(rec).fields().back();
@@ -202,6 +202,35 @@ TEST_F(RelationsTest, AScopeKeepsTheNewestValueOfEachComponentOnly) {
         return 0;
     });
     EXPECT_EQ(code, 0) << world.message();
+}
+
+TEST_F(RelationsTest, AReferencedComponentTakesNoMoreMemoryAmongMany) {
+    constexpr size_t kComponents = 16, kItems = 500;
+    std::vector<Member> ids, values;
+    for (size_t i = 0; i < kComponents; ++i) {
+        ids.push_back({"id" + std::to_string(i), integer()});
+        values.push_back({"value" + std::to_string(i), value(ids.back().name)});
+    }
+    values.insert(values.begin(), {{"code", integer()}, {"headers", sequence_of(sequence("Header", ids))}});
+    values.push_back({"last", value()});
+    const Type batch = sequence("Batch", values).flags(ZEQ_TYPE_SCOPE);
+    const auto header = [&](const std::string& id) {
+        std::string encoding = " 30 30";
+        for (size_t i = 0; i < kComponents; ++i) encoding += " 02 01 " + id;
+        return encoding;
+    };
+    std::string encoding = "30 80 02 01 02 30 80";
+    for (size_t i = 1; i < kItems; ++i) encoding += header("02");
+    encoding += header("01") + " 00 00";
+    for (size_t i = 0; i < kComponents; ++i) encoding += " 02 01 05";
+
+    TestWorld world({batch, number, flag}, {.links = {zeqLinkBer}});
+    CountingMemory::take_peak();
+    EXPECT_TRUE(automatic(world)
+                    .decode(batch, encoding + " 01 01 FF 00 00")
+                    .ends_with("value15 Number : 5, last Flag : TRUE}"))
+        << world.message();
+    EXPECT_LT(CountingMemory::take_peak(), 120 * kComponents * kItems);
 }
 
 TEST_F(RelationsTest, AKeyNeedNotBeStoredAsItsClassField) {
@@ -230,18 +259,25 @@ TEST_F(RelationsTest, AKeyNeedNotBeStoredAsItsClassField) {
     }
 }
 
-TEST_F(RelationsTest, ManyWaitingOpenTypesTakeLinearTime) {
+// The array moves as it grows, and the open types that wait in it go along.
+TEST_F(RelationsTest, ManyWaitingOpenTypesAreDecodedOnceEachAndTakeLittleMemory) {
+    constexpr size_t kMany = 10'000;
     const Type list = sequence_of(sequence("Element", {{"value", value()}, {"code", integer()}}));
     TestWorld world({list, number, flag}, {.links = {zeqLinkBer}});
     std::vector<uint8_t> octets = {0x30, 0x80};
-    for (int i = 0; i < 10000; ++i) octets.insert(octets.end(), {0x30, 6, 2, 1, 5, 2, 1, 1});
+    for (size_t i = 0; i < kMany; ++i) octets.insert(octets.end(), {0x30, 6, 2, 1, 5, 2, 1, 1});
     octets.insert(octets.end(), {0, 0});
     DataBuffer input{octets.size(), octets.data()};
     int pdu = 1;
     void* decoded = nullptr;
-    const clock_t start = clock();  // of the processor, which other programs may use meanwhile
-    EXPECT_EQ(zeqDecode(automatic(world), &pdu, &input, &decoded), 0) << world.message();
-    EXPECT_LT(clock() - start, CLOCKS_PER_SEC);
+    const uint64_t before = CountingMemory::allocations();
+    CountingMemory::take_peak();
+    ASSERT_EQ(zeqDecode(automatic(world), &pdu, &input, &decoded), 0) << world.message();
+    EXPECT_LT(CountingMemory::allocations() - before,
+              2 * kMany + kMany / 10);  // an encoding and a value each
+    EXPECT_LT(CountingMemory::take_peak(), 600 * kMany);
+    for (const ValueRef element : Elements(world.ref(list, decoded)))
+        ASSERT_EQ(text_of(element), "{value Number : 5, code 1}");
     world.release(list, decoded);
 }
 

@@ -142,20 +142,49 @@ TEST_F(Relations, FindTheirComponentInTheRightScope) {
     }
 }
 
-// Were it entered for each of its constraints, this would take 2^40 steps.
 TEST_F(Relations, AnOpenTypeIsEnteredOnce) {
-    const auto set = object_set(coded, {"{code 1, type Small}", "{code 2, level 5, type Message}"});
+    static int visits;
+    const Type leaf = boolean().named("Leaf").where(is::constrained_by([](auto...) { return ++visits, 0; }));
+    const auto set = object_set(coded, {"{code 1, type Leaf}", "{code 2, level 5, type Message}"});
     const Type value =
         open_type().where(is::in_table(set, "type") & is::related({set, "type", "code", "code"}));
     const Type message = sequence("Message", {{"value", value}, {"code", integer()}});
     for (const auto& [innermost, code] :
-         {std::pair{"{code 1, value Small : 7}", 0}, {"{code 2, value Small : 7}", 68}}) {
+         {std::pair{"{code 1, value Leaf : TRUE}", 0}, {"{code 2, value Leaf : TRUE}", 68}}) {
         std::string nested = innermost;
-        for (int i = 0; i < 40; ++i) nested = "{code 2, value Message : " + nested + "}";
-        TestWorld world({message, small}, {.links = kChecked});
+        for (int i = 0; i < 10; ++i) nested = "{code 2, value Message : " + nested + "}";
+        TestWorld world({message, leaf}, {.links = kChecked});
         void* const made = world.make(message, nested);
+        visits = 0;
         EXPECT_EQ(zeqCheckConstraints(world, 1, made), code);
+        EXPECT_EQ(visits, 1);
     }
+}
+
+TEST_F(Relations, ThoseThatWaitShareTheirPathsAndKeepTheirOwn) {
+    const Type tree =
+        choice("Tree", {{"sub", sequence_of(ref("Tree"))}, {"leaf", selected_in(closed)}}).automatic_tags();
+    const Type batch = sequence("Batch", {{"tree", tree}, {"code", integer()}}).flags(ZEQ_TYPE_SCOPE);
+    const std::string good = "leaf : Small : 7", bad = "leaf : Small : 8";
+    const auto peak_at = [&](int depth) {
+        TestWorld world({batch, small, text}, {.links = kChecked});
+        std::string value = "sub : " + list_of(1000, good, good);
+        while (--depth) value = "sub : {" + value + "}";
+        void* const made = world.make(batch, "{tree " + value + ", code 1}");
+        CountingMemory::take_peak();
+        const uint64_t before = CountingMemory::take_peak();
+        EXPECT_EQ(zeqCheckConstraints(world, 1, made), 0);
+        return CountingMemory::take_peak() - before;
+    };
+    EXPECT_LT(peak_at(30), peak_at(1) + 50'000);
+
+    const auto rows = [&](const std::string& first, const std::string& second) {
+        return "{tree sub : {sub : " + list_of(2, good, first) + ", sub : " + list_of(2, good, second) +
+               "}, code 1}";
+    };
+    const std::string row = "of element #2 (type: Tree) of field 'sub' (type: SEQUENCE OF) of element #";
+    expect_cases({{batch, rows(bad, good), 77, row + "1"}, {batch, rows(good, bad), 77, row + "2"}}, 0,
+                 contents);
 }
 
 TEST_F(Relations, AnOpenTypeIsEnteredOnceWhateverIsEnteredBetween) {

@@ -166,17 +166,19 @@ TEST(Checker, CallsAUserFunctionOnceForEachValue) {
     EXPECT_EQ(calls, 3);
 }
 
-// Were it evaluated for each member of each union, this would take 2^40 steps.
 TEST(Checker, ASubtypeThatIncludesItselfUnderAUnionIsEvaluatedOnce) {
+    static int visits;
     const auto with = [](int number) {
-        return is::with_components({{"next", is::included_in(ref("Node"))}, {"n", is::value(number)}});
+        const Constraint counted = is::constrained_by([](auto...) { return ++visits, 0; });
+        return is::with_components(
+            {{"next", is::included_in(ref("Node"))}, {"n", counted & is::value(number)}});
     };
     const Type node = sequence("Node", {{"next", ref("Node").pointer(), optional}, {"n", integer()}});
     const Type chain = node.where(with(1) | with(2));
     const Type other = sequence("Other", {{"next", ref("Other").pointer(), optional}, {"n", integer()}});
     const Type alike = holder_of(other).where(is::with_components({{"x", is::included_in(chain)}}));
     const auto nested = [](std::string text) {
-        for (int i = 0; i < 40; ++i) text = "{next " + text + ", n " + std::to_string(1 + i % 2) + "}";
+        for (int i = 0; i < 14; ++i) text = "{next " + text + ", n " + std::to_string(1 + i % 2) + "}";
         return text;
     };
     expect_cases(
@@ -184,6 +186,13 @@ TEST(Checker, ASubtypeThatIncludesItselfUnderAUnionIsEvaluatedOnce) {
          {alike, "{x " + nested("{n 1}") + "}", 0},
          {alike, "{x " + nested("{n 3}") + "}", 82,
           "value = 3; check field 'n' (type: INTEGER) of field 'next' (type: Other) of field 'next'"}});
+
+    TestWorld world({alike}, {.links = kChecked});
+    void* const value = world.make(alike, "{x " + nested("{n 2}") + "}");
+    visits = 0;
+    EXPECT_EQ(zeqCheckConstraints(world, 1, value), 0);
+    EXPECT_GE(visits, 15);
+    EXPECT_LT(visits, 10 * 15);  // a few for each level
 }
 
 TEST(Checker, TheLighterOneKnowsUserFunctionsOnly) {
