@@ -220,14 +220,18 @@ TEST(Patterns, MatchWhenSomePathEndsWithTheText) {
     EXPECT_EQ(zeqCheckConstraints(unlinked, 1, unlinked.make(type, quoted("a"))), 101);
 }
 
-// Who tries one path after the other never comes back from these.
-TEST(Patterns, TakeLinearTime) {
+// Each character is passed once, with the states that are held at that time; so their memory bounds the work.
+TEST(Patterns, HoldFewStatesForManyPaths) {
     const Type type =
         ia5().where(is::pattern({2, 1, 0, 'a', 1, 1, 'a', 1, kEnd, 'b', 0, 1, 0, 'a', 0}));  // (a|aa)*b
     TestWorld world({type}, {.links = kChecked});
     const std::string many(1'000'000, 'a');
     EXPECT_EQ(zeqCheckConstraints(world, 1, world.make(type, quoted(many))), 17);
-    EXPECT_EQ(zeqCheckConstraints(world, 1, world.make(type, quoted(many + "b"))), 0);
+    void* const value = world.make(type, quoted(many + "b"));
+    CountingMemory::take_peak();
+    const uint64_t before = CountingMemory::take_peak();
+    EXPECT_EQ(zeqCheckConstraints(world, 1, value), 0);
+    EXPECT_LT(CountingMemory::take_peak() - before, 10'000u);
 
     const Type counted = ia5().where(
         is::pattern({4, 5, 2, kEnd, 100, 100, 0, 6, 0, 0, 1, 3, 'a', 0, 7, 2, 7, 1, 0}));  // (a+)#100

@@ -2,7 +2,9 @@
 
 #include <csetjmp>
 
+#include "core/call.h"
 #include "support/test_world.h"
+#include "xml/reader_memory.h"
 #include "xml/sax_recorder.h"
 
 namespace qorvun::test {
@@ -373,8 +375,7 @@ TEST_F(Sax, EntitiesExpandWithinBoundsOnly) {
     EXPECT_EQ(sax.parse(subset + "]><a>" + repeated(20, "&e2;") + "</a>"), "");
 }
 
-// None of these ends in time when the work grows with the square of the size.
-TEST_F(Sax, LargeDocumentsTakeLinearTime) {
+TEST_F(Sax, TakesManyBindingsAttributesAndPieces) {
     sax.handlers = {};
     std::string nested = "<r:a xmlns:r='root'>", attributes, entities;
     for (int i = 0; i < 70000; ++i)
@@ -387,14 +388,27 @@ TEST_F(Sax, LargeDocumentsTakeLinearTime) {
     EXPECT_EQ(sax.parse("<!DOCTYPE a [" + entities + "]><a" + attributes + " a77=''/>", {1000}).substr(0, 52),
               "D0218S: The name of attribute is repeated : 'a77'; c");
     EXPECT_EQ(sax.parse("<a><!--" + repeated(1 << 20, "x") + "--></a>", {1}), "");
+}
 
-    // Short bindings come and go among long ones.
-    std::string among = "<a";
-    for (int i = 0; i < 31; ++i)
-        among += " xmlns:p" + std::to_string(i) + "='u" + std::to_string(i) + std::string(200000, 'x') + "'";
-    among += ">";
-    for (int i = 0; i < 200000; ++i) among += "<b xmlns='v" + std::to_string(i) + "'/>";
-    EXPECT_EQ(sax.parse(among + "</a>"), "");
+// Or each short binding would cost the length of the long ones. Keys that were read while they are spoiled
+// would be moved to where no search finds them.
+TEST_F(Sax, TheIndexOfBindingsReadsNoKeyWhenOthersComeAndGo) {
+    std::vector<std::string> keys, passing;
+    for (int i = 0; i < 500; ++i) {
+        keys.push_back("u" + std::to_string(i));
+        passing.push_back("v" + std::to_string(i));
+    }
+    const int code = run_call(world.core(), {.operation = ZEQ_DECODING}, [&](World& w) {
+        TextIndex index(w);
+        for (const std::string& key : passing) index.put(key, &key);
+        for (const std::string& key : keys) index.put(key, &key);
+        for (std::string& key : keys) key[0] = '?';
+        for (const std::string& key : passing) index.erase(key);
+        for (std::string& key : keys) key[0] = 'u';
+        return static_cast<int>(std::ranges::count_if(
+            keys, [&](const std::string& key) { return index.find<std::string>(key) != &key; }));
+    });
+    EXPECT_EQ(code, 0);
 }
 
 TEST_F(Sax, AReferenceToAnExternalEntityTakesNoMemory) {
@@ -414,14 +428,16 @@ TEST_F(Sax, AReferenceToAnExternalEntityTakesNoMemory) {
     EXPECT_LE(allocations(10), without);
 }
 
-TEST_F(Sax, AskingForEveryPositionTakesLinearTime) {
+TEST_F(Sax, AskingForEveryPositionCountsNoLineOverAndOver) {
     std::string declarations;
     for (int i = 0; i < 50000; ++i) declarations += "\nxmlns:p" + std::to_string(i) + "='u'";
     uint32_t line = 0, column = 0, lastLineOfB = 0;
+    size_t work = 0;
     sax.flags = SAX_POSITIONS;
     sax.onEvent = [&](const std::string& event) {
         world->runtimeContext->saxPositionFunction(world, &line, &column);
         if (event == "<b>") lastLineOfB = line;
+        work = world.core().xmlWork.spent;
         return 0;
     };
     sax.parse("<!DOCTYPE a [<!ENTITY i 'x'><!ENTITY e '" + repeated(20000, "\n<b/>&i;") + "'>]><a" +
@@ -430,6 +446,8 @@ TEST_F(Sax, AskingForEveryPositionTakesLinearTime) {
     EXPECT_EQ(sax.code, 0);
     EXPECT_EQ(lastLineOfB, 20001u);
     EXPECT_EQ(line, 70001u);
+    EXPECT_GT(work, 0u);
+    EXPECT_LT(work, 3 * declarations.size());
 }
 
 TEST_F(Sax, MemoryDoesNotGrowWithTheLength) {
