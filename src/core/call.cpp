@@ -12,6 +12,50 @@ namespace qorvun {
 
 namespace {
 
+// Where a call begins that isn't nested. It finds nothing that it would have to keep.
+class FreshStart {
+public:
+    explicit FreshStart(World& world)
+        : world_(world), work_(world.work.mark), depth_(world.call.seqSetDepth) {}
+
+    const CallMode& mode() const {
+        static constexpr CallMode kBetweenCalls;
+        return kBetweenCalls;
+    }
+    void cut_path() const { world_.call.errorContext = nullptr; }
+    void rollback() const {
+        drcovObj(world_, 0);
+        release_work(world_, work_);
+    }
+
+    void end(int code) const {
+        release_work(world_, work_);
+        release_loose_pieces(world_);
+        world_.call = {.seqSetDepth = depth_};
+        world_.xmlWork = {};
+        if (world_.messageOf == MessageOf::InnerCall && !code) world_.record->messageBuffer[0] = 0;
+        world_.messageOf = MessageOf::EarlierCall;
+    }
+
+private:
+    World& world_;
+    const WorkMark work_;
+    const uint32_t depth_;
+};
+
+// Where a nested call begins. What it has gathered stays, unless it fails.
+class NestedStart : public Savepoint {
+public:
+    explicit NestedStart(World& world) : Savepoint(world), mode_(world.mode) {}
+
+    const CallMode& mode() const { return mode_; }
+    void end(int) const {}
+
+private:
+    const CallMode mode_;
+};
+
+template <class Start>
 class OpenCall {
 public:
     OpenCall(World& world, const CallPlan& plan, void* state)
@@ -19,7 +63,7 @@ public:
           plan_(plan),
           state_(state),
           start_(world),
-          found_{world.openCalls, world.record->runningOperation, world.mode, world.record->pduNumber} {
+          found_{world.openCalls, world.record->runningOperation, &start_.mode(), world.record->pduNumber} {
         world.openCalls = &found_;
         world.mode = {.errorRoutine = plan.errorRoutine, .nestedCall = plan.isNested};
         world.record->runningOperation = plan.operation;
@@ -32,7 +76,6 @@ public:
 
     int close(int code) {
         closed_ = true;
-        const bool outermost = !plan_.isNested;
         if (code) {
             code_ = code;
             start_.cut_path();
@@ -41,17 +84,9 @@ public:
                 !plan_.failed || guarded([](OpenCall& c) { c.plan_.failed(c.world_, c.state_, c.code_); });
             const bool undone = guarded([](OpenCall& c) { c.start_.rollback(); });
             if (!reported || !undone) code = ZEQ_INTERNAL_ERROR;
-        } else if (outermost) {
-            release_work(world_, start_.work());
         }
-        if (outermost) {
-            release_loose_pieces(world_);
-            start_.forget_records();
-            world_.xmlWork = {};
-            if (world_.messageOf == MessageOf::InnerCall && !code) world_.record->messageBuffer[0] = 0;
-            world_.messageOf = MessageOf::EarlierCall;
-        }
-        if (outermost && !plan_.isService) {
+        start_.end(code);
+        if (!plan_.isNested && !plan_.isService) {
             found_.operation = world_.record->runningOperation;
             found_.pduNumber = world_.record->pduNumber;
         }
@@ -76,7 +111,7 @@ private:
     World& world_;
     const CallPlan& plan_;
     void* state_;
-    Savepoint start_;
+    Start start_;
     OpenCallState found_;
     int code_ = 0;
     bool closed_ = false;
@@ -103,22 +138,31 @@ int run_walk(void* state) {
     return first ? static_cast<int>(first) : code;
 }
 
+template <class Start>
+[[gnu::always_inline]] inline int run_from(World& world, const CallPlan& plan, CallBody body, void* state) {
+    OpenCall<Start> call(world, plan, state);
+    Walk walk{world, body, state};
+    return call.close(plan.trap ? run_trapped(&world, run_walk, &walk) : run_walk(&walk));
+}
+
+[[gnu::noinline]] int run_in_call(World& world, const CallPlan& plan, CallBody body, void* state) {
+    if (plan.isNested) return run_from<NestedStart>(world, plan, body, state);
+    return run_inner_call(world, [&] { return run_call(world, plan, body, state); });
+}
+
 }  // namespace
 
 void leave_call(World& world) {
     const OpenCallState& found = *world.openCalls;
-    world.mode = found.mode;
+    world.mode = *found.mode;
     world.record->runningOperation = found.operation;
     world.record->pduNumber = found.pduNumber;
     world.openCalls = found.outer;
 }
 
 int run_call(World& world, const CallPlan& plan, CallBody body, void* state) {
-    if (world.in_call() && !plan.isNested) [[unlikely]]
-        return run_inner_call(world, [=, &world, &plan] { return run_call(world, plan, body, state); });
-    OpenCall call(world, plan, state);
-    Walk walk{world, body, state};
-    return call.close(plan.trap ? run_trapped(&world, run_walk, &walk) : run_walk(&walk));
+    if (world.in_call()) return run_in_call(world, plan, body, state);
+    return run_from<FreshStart>(world, plan, body, state);
 }
 
 TypeRef find_pdu(const World& world, int64_t pdunum, bool decoding) {

@@ -30,11 +30,6 @@ public:
     // After a memory fault the path leads through frames that are gone.
     void cut_path() const { world_.call.errorContext = call_.errorContext; }
 
-    // What was gathered since is gone with its work memory.
-    void forget_records() const { world_.call = call_; }
-
-    const WorkMark& work() const { return work_; }
-
 private:
     World& world_;
     WorkMark work_;

@@ -135,7 +135,7 @@ struct CallMode {
 struct OpenCallState {
     OpenCallState* outer;  // of the call that it runs in
     uint32_t operation;    // apart from the number: one load of both would wait for their two stores
-    CallMode mode;
+    const CallMode* mode;
     uint32_t pduNumber;
 };
 

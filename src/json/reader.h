@@ -75,7 +75,7 @@ public:
 
     JsonReader(World& world, std::span<const uint8_t> input)
         : world_(world),
-          outer_(world.mode.nestedCall ? world.openCalls->mode.positions : PositionSource{}),
+          outer_(world.mode.nestedCall ? world.openCalls->mode->positions : PositionSource{}),
           cursor_{input.data(), input.data(), JsonToken::Invalid},
           begin_(input.data()),
           end_(input.data() + input.size()),

@@ -189,13 +189,13 @@ private:
         const unsigned type = list.type->first;
         const uint64_t stride = list.type->count, count = list.count_field();
         const bool inPlace = !behind_pointer(list.type.element().record());
-        uint64_t i = 0;
-        // The first one gives the elements their plan.
-        for (; i < count && !(inPlace && plans_ && plans_[type].isKnown); ++i)
-            if (!held(type, first + i * stride)) return false;
-        if (i < count && plans_[type].count)
-            for (const ReleasePlan plan = plans_[type]; i < count; ++i)
+        if (!inPlace || !plans_ || !plans_[type].isKnown) {
+            for (uint64_t i = 0; i < count; ++i)
+                if (!held(type, first + i * stride)) return false;
+        } else if (const ReleasePlan plan = plans_[type]; plan.count) {
+            for (uint64_t i = 0; i < count; ++i)
                 if (!follow(plan, first + i * stride)) return false;
+        }
         if (isPointed) free_piece(first);
         return true;
     }
