@@ -24,7 +24,8 @@ extern "C" {
 
 /* A decoding flag: elements and attributes that the type doesn't know are passed over, whether it is
  * extensible or not. They are not relayed. An element that is passed over ends no UNTAGGED list or group:
- * what follows it is read as if it were not there. */
+ * the elements behind it are read as if it were not there. Text directly behind it is passed over with it,
+ * also under EMBED-VALUES. */
 #define ZEQ_SKIP_UNKNOWN_XML 0x10000u
 
 /* ---- names that come from a value ----------------------------------------------------------

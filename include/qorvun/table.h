@@ -339,8 +339,7 @@ enum {
     ZEQ_CK_VALUE_RANGE_LOWER_OPEN = 29,
     ZEQ_CK_VALUE_RANGE_UPPER_OPEN = 30,
     ZEQ_CK_VALUE_RANGE_OPEN = 31,
-    /* A list about sizes, of the four kinds NESTED to VALUE_RANGE; or one EXTENSIBLE record, with such lists.
-     */
+    /* A list about sizes, of the kinds NESTED to VALUE_RANGE; or one EXTENSIBLE record with such lists. */
     ZEQ_CK_SIZE = 6,
     /* (root, ..., additions), in a type with ZEQ_TYPE_EXTENSIBLE: a pair of the root's list, and one for root
      * and additions together, or 0. A check that isn't strict reads no further in the list. */

@@ -30,8 +30,9 @@ ZEQ_API extern const char *const _zeq_xmlcstr_ctrl[32];
  *   there is no declaration, such as a DOCTYPE with an internal subset. Text may stand beside
  *   elements. Anything else is 0037E; under E-XER an ANY-ELEMENT or a relayed element is 0256S.
  * - What stands without tags of its own around it (a relayed alternative, an item of a list, under
- *   E-XER an UNTAGGED or deferred value) is no more than one element. What the decoder would take for
- *   another component or alternative that the type knows is not relayed. Both are 0037E.
+ *   E-XER an UNTAGGED or deferred value) is no more than one element, and an UNTAGGED one is more
+ *   than white space, comments or instructions. What the decoder would take for another component
+ *   or alternative that the type knows is not relayed. All these are 0037E.
  * - With ZEQ_CHECK_STORED_XML an open type or ANY that is not balanced, or that zeqIsWellFormedXml
  *   refuses, is written as hexadecimal digits. XER asks that function about the whole text, without
  *   flags; E-XER about what would be copied, with ZEQ_XML_MARKUP. The flag does nothing under CXER, nor
@@ -49,9 +50,7 @@ ZEQ_API extern const char *const _zeq_xmlcstr_ctrl[32];
  */
 
 /* zeqIsWellFormedXml */
-#define ZEQ_XML_MARKUP                                                                   \
-    0x1u /* comments, instructions, CDATA sections, '>' in text, more than ASCII in tags \
-          */
+#define ZEQ_XML_MARKUP 0x1u         /* comments, instructions, CDATA, '>' in text, non-ASCII in tags */
 #define ZEQ_XML_SINGLE_ELEMENT 0x2u /* nothing stands before or behind the element */
 
 /* 1 when a text is empty or one element, in sequences of UTF-8 without control characters. A quick
@@ -64,8 +63,7 @@ ZEQ_API int zeqPrintXerValue(ZeqGlobal *world, TraceRecord *record);
 
 /* ---- conversions between XML and other encoding rules ------------------------------------ */
 
-/* Chooses the XML rules of the conversions: ZEQ_XER, ZEQ_CXER or ZEQ_EXER; ZEQ_UNKNOWN_RULES for any other.
- */
+/* Chooses the XML rules of the conversions: ZEQ_XER, ZEQ_CXER or ZEQ_EXER; else ZEQ_UNKNOWN_RULES. */
 ZEQ_API int zeqSetXMLEncodingRules(ZeqGlobal *world, uint32_t rules);
 
 /* The rules that were chosen. Without a choice the first of E-XER, XER and CXER that the application

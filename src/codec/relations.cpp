@@ -94,11 +94,11 @@ int selected_pdu(World& world, const Selector& selector, uint8_t* value) {
     const ValueRef component{world.type(selector.component->type), value};
     if (keyType.kind() != Kind::OpenType && !takes_any_value(key)) {
         // A key that would fit any object selects none.
-        const bool tells = is_field_of(objectClass, key) &&
-                           (stores_alike(keyType, component.type) || are_told_apart(component.type, keyType));
-        if (!tells) return 0;
-        if (void* const object = find_object_in_any_form(world, *selector.set, key, component))
-            return checked_pdu(world, getPduNumber(objectClass, object, *selector.typeField));
+        const bool isAlike = stores_alike(keyType, component.type);
+        if (!is_field_of(objectClass, key) || !(isAlike || are_told_apart(component.type, keyType))) return 0;
+        void* const object = isAlike ? find_object(world, *selector.set, key, component)
+                                     : find_object_in_any_form(world, *selector.set, key, component);
+        if (object) return checked_pdu(world, getPduNumber(objectClass, object, *selector.typeField));
     }
     if (!selector.extensible) fail(world, Row::OpenTypePduOutOfRange, 0);
     return 0;

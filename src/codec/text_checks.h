@@ -8,11 +8,6 @@
 
 namespace qorvun {
 
-// Of a string of one-octet units: whether they are UTF-8, and not one character each.
-inline bool holds_utf8(const TypeRecord& type) {
-    return type.universalTag == kUtf8String || is_iri(type);
-}
-
 // The characters of a UTF-8 text; a malformed one ends the call. A compatibility flag admits what the first
 // edition of UTF-8 allowed, but not under canonical rules.
 uint64_t count_utf8(World& world, std::span<const uint8_t> text);

@@ -162,7 +162,10 @@ void leave_call(World& world) {
 
 int run_call(World& world, const CallPlan& plan, CallBody body, void* state) {
     if (world.in_call()) return run_in_call(world, plan, body, state);
-    return run_from<FreshStart>(world, plan, body, state);
+    const int code = run_from<FreshStart>(world, plan, body, state);
+    if (world.forgetsAfterCall && !world.callsSetAside) [[unlikely]]
+        change_table(world);
+    return code;
 }
 
 TypeRef find_pdu(const World& world, int64_t pdunum, bool decoding) {

@@ -52,7 +52,8 @@ void change_table(World& world) {
     world.keyIndexes = nullptr;
     world.plans = nullptr;
     // A walk that waits for a function of the application goes on with the plans that it has.
-    if (!world.in_call() && !world.callsSetAside) release_lasting_pieces(world);
+    world.forgetsAfterCall = world.in_call() || world.callsSetAside;
+    if (!world.forgetsAfterCall) release_lasting_pieces(world);
 }
 
 World* world_to_link(ZeqGlobal* record) {

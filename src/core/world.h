@@ -339,6 +339,7 @@ struct World : RuntimeContext, RunningCall, Links, Settings {
 
     // ---- worked out from the control table; change_table() forgets it
     LastingMemory lasting;
+    bool forgetsAfterCall = false;  // a walk still had plans when they were forgotten
     PlanShelf* plans = nullptr;
     const KeyIndex** keyIndexes = nullptr;  // of each generated object set
 

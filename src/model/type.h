@@ -156,8 +156,9 @@ inline bool is_useful_time(const TypeRecord& string) {
     return string.universalTag == kUtcTime || string.universalTag == kGeneralizedTime;
 }
 
-// One of those whose text ends with NUL. But for PER and OER only that is checked as a time: with a count it
-// passes as it is, which is how an application carries a time that the checks refuse, such as a leap second.
+// One of those whose text ends with NUL. But for the decoders of PER and OER only that is checked as a time:
+// with a count it passes as it is, which is how an application carries a time that the checks refuse, such as
+// a leap second.
 inline bool is_checked_time(const TypeRef& type) {
     return type.kind() == Kind::CharsTerminated && is_useful_time(type.record());
 }
@@ -170,6 +171,11 @@ inline bool is_terminated_time(const TypeRef& type) {
 // OID-IRI or RELATIVE-OID-IRI.
 inline bool is_iri(const TypeRecord& string) {
     return string.universalTag == kOidIri || string.universalTag == kRelativeOidIri;
+}
+
+// Of a string of one-octet units: whether they are UTF-8, and not one character each.
+inline bool holds_utf8(const TypeRecord& type) {
+    return type.universalTag == kUtf8String || is_iri(type);
 }
 
 // ---- field flags

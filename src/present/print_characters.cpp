@@ -13,9 +13,7 @@ enum class Alphabet : uint8_t { Octets, Utf8, Wide };
 
 Alphabet alphabet_of(const TypeRef& type) {
     if (type.traits().unit > 1) return Alphabet::Wide;
-    const uint64_t tag = type->universalTag;
-    const bool isUtf8 = tag == kUtf8String || is_iri(type.record());
-    return isUtf8 ? Alphabet::Utf8 : Alphabet::Octets;
+    return holds_utf8(type.record()) ? Alphabet::Utf8 : Alphabet::Octets;
 }
 
 class CharacterString {

@@ -116,10 +116,7 @@ private:
     bool same_characters(const ValueRef& a, const ValueRef& b) const {
         const StringView first = getStringData(world_, a), second = getStringData(world_, b);
         if (first.unit == second.unit) return same_octets(first, second);
-        const auto is_utf8 = [](const TypeRef& type) {
-            return type->universalTag == kUtf8String || is_iri_in_one_piece(type);
-        };
-        Characters x(first, is_utf8(a.type)), y(second, is_utf8(b.type));
+        Characters x(first, holds_utf8(a.type.record())), y(second, holds_utf8(b.type.record()));
         while (!x.at_end() && !y.at_end())
             if (x.next() != y.next()) return false;
         return x.at_end() && y.at_end();

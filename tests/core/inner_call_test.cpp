@@ -355,6 +355,20 @@ TEST_F(InnerCallTest, MayUseAnotherTableInADecodeHook) {
     EXPECT_EQ(world.decode(kChecked, kCheckedBer), "{user TRUE, wrapped CONTAINING 1, digit 9}");
 }
 
+TEST_F(InnerCallTest, UnderAnotherTableLeavesNoPlansBehind) {
+    Table other({boolean()}, {.links = {zeqLinkBer}});
+    meanwhile = [&] {
+        uint8_t flag = 1;
+        uint64_t length = 0;
+        void* octets = nullptr;
+        EXPECT_EQ(::encode(world, 1, &flag, &length, &octets, other, 0, nullptr), 0);
+        zeqFreeBuf(world, octets);
+    };
+    const uint64_t before = CountingMemory::live();
+    for (int i = 0; i < 200; ++i) ASSERT_TRUE(world.decode(kChecked, kCheckedBer).starts_with("{user TRUE"));
+    EXPECT_LE(CountingMemory::live(), before + 1);
+}
+
 TEST_F(InnerCallTest, CountsOnFromTheOuterDepth) {
     zeqSetSeqSetNestingLimit(world, 2);
     UserHookTable hooks{};

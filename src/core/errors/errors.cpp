@@ -304,7 +304,8 @@ int zeq_apiError(ZeqGlobal* record, Row row, char prefix, const char* argument) 
         // For a print hook the call still runs.
         run_call(*world, {.operation = record->runningOperation, .isService = true}, [&](World& w) {
             w.messageOf = MessageOf::ThisCall;
-            return zeqPrint(record, "%s", record->messageBuffer), 0;
+            zeqPrint(record, "%s", record->messageBuffer);
+            return 0;
         });
     } else if (prints) {
         zeqPrint(record, "%s", record->messageBuffer);
