@@ -78,8 +78,9 @@ void report_missing(World& world, Frame& frame, Row row, const ValueRef& value, 
 
 void check_root(World& world, Frame& frame, const ValueRef& value, const Closing& closing) {
     const std::span<const FieldRecord> fields = value.type.fields();
-    for (unsigned i = closing.came ? 0 : closing.next; i < fields.size(); ++i)
-        if (mandatory_in_root(fields[i]) && !(closing.came && closing.came->has(i)))
+    const ComponentSet* const came = closing.came;
+    for (unsigned i = came ? 0 : closing.next; i < fields.size(); ++i)
+        if (mandatory_in_root(fields[i]) && !(came && came->has(i)))
             report_missing(world, frame, Row::FieldOmitted, value, i);
 }
 

@@ -57,7 +57,7 @@ const Follow* find_in(const ReferencedField* referenced, const FieldRecord* comp
 constexpr size_t kLeastRoom = 8;
 
 // A copy, so the list itself stays as it is. It has room for as many entries as it cost.
-ReferencedField* newest_of_each(World& world, const ReferencedField* list) {
+[[gnu::noinline]] ReferencedField* newest_of_each(World& world, const ReferencedField* list) {
     ReferencedField* copy = nullptr;
     for (size_t room = kLeastRoom; list; list = list->next)
         if (!find_in(copy, list->field))
@@ -66,7 +66,7 @@ ReferencedField* newest_of_each(World& world, const ReferencedField* list) {
 }
 
 // However many items a scope has, its list stays short for a search, and each item takes little memory.
-void add_referenced(World& world, const FieldRecord& field, const Follow* place) {
+inline void add_referenced(World& world, const FieldRecord& field, const Follow* place) {
     ReferencedField*& list = world.call.referencedFields;
     if (list && !list->room) list = newest_of_each(world, list);
     list = new_work<ReferencedField>(world, list, &field, place, list ? list->room - 1 : kLeastRoom);
@@ -80,7 +80,7 @@ const Follow* find_referenced(const World& world, const Selector& selector) {
 
 // The tables hold PDU numbers; decoders count types when the application does. A type that is an open type
 // itself doesn't tell what the contents are.
-int checked_pdu(World& world, int64_t number) {
+inline int checked_pdu(World& world, int64_t number) {
     const ControlTable& table = *world.schema.table;
     const bool byIndex = world.record->presetDecodingFlags & PRESET_TYPES_BY_INDEX;
     if (byIndex && number > 0 && number <= table.pduCount) number = table.pduMap[number - 1];

@@ -19,8 +19,7 @@ struct ReferencedField {
     ReferencedField* next;
     const FieldRecord* field;
     const Follow* place;
-    size_t
-        room;  // for so many more in front of it, before the list is made anew without those that are hidden
+    size_t room;  // for so many more in front of it; then the list is made anew, without the hidden ones
 };
 
 // Open around the components of a SET, SEQUENCE or CHOICE that is being decoded.

@@ -64,8 +64,10 @@ uint64_t zeqCheckUTF8String(const uint8_t* octets, uint64_t length, int strict) 
     uint64_t characters = 0;
     while (octets != end) {
         if (end - octets >= 8 && qorvun::eight_ascii(octets)) {
-            octets += 8;
-            characters += 8;
+            do {
+                octets += 8;
+                characters += 8;
+            } while (end - octets >= 8 && qorvun::eight_ascii(octets));
             continue;
         }
         const int size = std::countl_one(*octets);

@@ -244,8 +244,9 @@ bool checkEligibility(const TypeRef& type) {
            std::ranges::find(kUnknownCharacters, type->universalTag) == std::end(kUnknownCharacters);
 }
 
-bool stores_alike(const TypeRef& a, const TypeRef& b) {
-    if (a->kind != b->kind || a->fieldWidth != b->fieldWidth || a->dataOffset != b->dataOffset) return false;
+// Of two types of one kind and width.
+bool have_same_layout(const TypeRef& a, const TypeRef& b) {
+    if (a->dataOffset != b->dataOffset) return false;
     if (is_list(a) && a->first != b->first) return false;
     if ((a.family() == Family::Components || a.family() == Family::Choice) &&
         !std::ranges::equal(a.fields(), b.fields(), {}, &FieldRecord::type, &FieldRecord::type))

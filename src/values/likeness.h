@@ -8,7 +8,11 @@
 namespace qorvun {
 
 // Whether a value of one type can be read as one of the other.
-bool stores_alike(const TypeRef& a, const TypeRef& b);
+bool have_same_layout(const TypeRef& a, const TypeRef& b);
+inline bool stores_alike(const TypeRef& a, const TypeRef& b) {
+    return a->kind == b->kind && a->fieldWidth == b->fieldWidth &&
+           (a.kind() == Kind::Integer || a.kind() == Kind::UnsignedInteger || have_same_layout(a, b));
+}
 
 // Whether the full checker looks at a type at all. It leaves segmented strings, mixed REALs and strings of
 // unknown character sets alone.
