@@ -29,7 +29,7 @@ public:
     }
 
     void end(int code) const {
-        release_work(world_, work_);
+        if (!code) release_work(world_, work_);  // else the rollback has, where a fault is trapped
         release_loose_pieces(world_);
         world_.call = {.seqSetDepth = depth_};
         world_.xmlWork = {};
