@@ -74,11 +74,8 @@ struct HookedDecoding {
     int handed_over() {
         const Restore inApplication(world.mode.inApplication);
         world.mode.inApplication = true;
-        ControlTable* const table = world.record->controlTable;
-        const int code = (hooks.decode ? hooks.decode : zeqDecode)(world.record, &pdunum, &input, value);
-        world.record->controlTable = table;
-        if (world.schema.table != table) change_table(world);
-        return code;
+        const RestoreTable table(world);
+        return (hooks.decode ? hooks.decode : zeqDecode)(world.record, &pdunum, &input, value);
     }
 
     int watched() {

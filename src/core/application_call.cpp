@@ -31,7 +31,7 @@ void* serve(World& world, WorkRequest& request) {
 ApplicationTurn::ApplicationTurn(World& world)
     : world_(world),
       settings_(coding_settings(*world.record)),
-      table_(world.record->controlTable),
+      table_(world),
       ofApplication_(world.applicationSettings),
       inApplication_(world.mode.inApplication),
       hooks_(world.record->userHookTable),
@@ -47,8 +47,6 @@ ApplicationTurn::ApplicationTurn(World& world)
 
 ApplicationTurn::~ApplicationTurn() {
     put_in_force(*world_.record, settings_);
-    world_.record->controlTable = table_;
-    if (world_.schema.table != table_) change_table(world_);
 }
 
 void with_jump_target(World& world, void (*call)(void*), void* state) {

@@ -41,6 +41,22 @@ private:
     const Restore<std::optional<CodingSettings>> ofApplication_;
 };
 
+// A function of the application may give the record another control table. The walk gets its own back.
+class RestoreTable {
+public:
+    explicit RestoreTable(World& world) : world_(world), table_(world.record->controlTable) {}
+    ~RestoreTable() {
+        world_.record->controlTable = table_;
+        if (world_.schema.table != table_) change_table(world_);
+    }
+    RestoreTable(const RestoreTable&) = delete;
+    RestoreTable& operator=(const RestoreTable&) = delete;
+
+private:
+    World& world_;
+    ControlTable* const table_;
+};
+
 // While it lives, a function of the application runs. What the function and its calls leave in the record,
 // the walk doesn't see.
 class ApplicationTurn {
@@ -51,7 +67,7 @@ public:
 private:
     World& world_;
     const CodingSettings settings_;
-    ControlTable* const table_;
+    const RestoreTable table_;
     const Restore<std::optional<CodingSettings>> ofApplication_;
     const Restore<bool> inApplication_;
     const Restore<UserHookTable*> hooks_;
