@@ -244,39 +244,59 @@ void* find_object_in_any_form(World& world, const ObjectSetRecord& set, const Fi
 
 namespace {
 
-// Several objects in one field: nodes of the next node's and an object's address.
-int64_t number_in_list(const TypeRef& objectClass, const InfoObjectNode* node, const FieldRecord& typeField,
-                       int64_t wanted) {
+// No relation names a field that lies deeper.
+constexpr unsigned kMostClasses = 8;
+
+// Whether the field belongs to a class that is nested so many levels inside of this one.
+bool leads_to(const TypeRef& objectClass, const FieldRecord& typeField, unsigned levels) {
+    if (!levels) return is_field_of(objectClass, typeField);
+    return std::ranges::any_of(objectClass.fields(), [&](const FieldRecord& field) {
+        const TypeRef type = objectClass.schema().type(field.type);
+        return type.kind() == Kind::InfoObject && leads_to(type, typeField, levels - 1);
+    });
+}
+
+int64_t number_in_field(const TypeRef& objectClass, void* object, const FieldRecord& typeField) {
+    const ValueRef value = object_field(objectClass, object, typeField);
+    if (!value.place) return 0;
+    return value.type.kind() == Kind::OpenType ? OpenTypeRef(value).pdu_number()
+                                               : load<uint16_t>(value.place);
+}
+
+// What a field of an object holds, as nodes. For one object there is none; `single` becomes its node.
+const InfoObjectNode* nodes_in(const ValueRef& inner, const FieldRecord& field, InfoObjectNode& single) {
+    single = {nullptr, inner.place, nullptr, 0};
+    if (!inner.place || !in_addition_group(field)) return &single;
+    return behind_pointer(inner.type.record()) ? reinterpret_cast<const InfoObjectNode*>(inner.place)
+                                               : load<const InfoObjectNode*>(inner.place);
+}
+
+int64_t number_inside(const TypeRef& objectClass, void* object, const FieldRecord& typeField, int64_t wanted,
+                      unsigned levels) {
+    if (!object) return 0;
+    if (!levels) return number_in_field(objectClass, object, typeField);
     int64_t first = 0;
-    for (; node; node = node->next) {
-        const int64_t number = getPduNumber(objectClass, node->value, typeField, wanted);
-        if (number == wanted && wanted) return wanted;
-        if (!first) first = number;
+    for (const FieldRecord& field : objectClass.fields()) {
+        const TypeRef type = objectClass.schema().type(field.type);
+        if (type.kind() != Kind::InfoObject || !leads_to(type, typeField, levels - 1)) continue;
+        InfoObjectNode single;
+        const InfoObjectNode* node = nodes_in(object_field(objectClass, object, field), field, single);
+        for (; node; node = node->next) {
+            const int64_t number = number_inside(type, node->value, typeField, wanted, levels - 1);
+            if (number && (!wanted || number == wanted)) return number;
+            if (!first) first = number;
+        }
     }
     return first;
 }
 
 }  // namespace
 
+// The nearest class with the field counts: the objects of a class may refer to each other in a circle.
 int64_t getPduNumber(const TypeRef& objectClass, void* object, const FieldRecord& typeField, int64_t wanted) {
-    if (!object) return 0;
-    const std::span<const FieldRecord> fields = objectClass.fields();
-    if (&typeField >= fields.data() && &typeField < fields.data() + fields.size()) {
-        const ValueRef value = object_field(objectClass, object, typeField);
-        if (!value.place) return 0;
-        return value.type.kind() == Kind::OpenType ? load<int32_t>(value.place) : load<uint16_t>(value.place);
-    }
-    for (const FieldRecord& field : fields) {
-        if (objectClass.schema().type(field.type).kind() != Kind::InfoObject) continue;
-        const ValueRef inner = object_field(objectClass, object, field);
-        if (!inner.place) continue;
-        const int64_t number =
-            in_addition_group(field)
-                ? number_in_list(inner.type, load<const InfoObjectNode*>(inner.place), typeField, wanted)
-                : getPduNumber(inner.type, inner.place, typeField, wanted);
-        if (number) return number;
-    }
-    return 0;
+    unsigned levels = 0;
+    while (levels < kMostClasses && !leads_to(objectClass, typeField, levels)) ++levels;
+    return levels < kMostClasses ? number_inside(objectClass, object, typeField, wanted, levels) : 0;
 }
 
 }  // namespace qorvun

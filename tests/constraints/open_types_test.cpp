@@ -361,6 +361,61 @@ TEST_F(Relations, ReadNoFieldOfAnInnerObjectFromTheOuterOne) {
     expect_cases({{byCode, "{key 3, value 1}", 0}}, 0, contents);
 }
 
+// As in OPERATION.&Errors.&Type ({Operations}{@code}).
+TEST_F(Relations, FindTypesInsideOfInnerObjects) {
+    struct Nested {
+        Type objectClass;
+        std::string type, one, two;  // the path to the type; the fields beside the code in two objects
+        bool hasSets = false;
+    };
+    const auto inside = [](const Nested& n, bool isSet, bool isPointer) {
+        const Type inner = isPointer ? n.objectClass.pointer() : n.objectClass;
+        const Member errors = isSet ? Member("errors", inner, many) : Member("errors", inner);
+        const std::string one = "{code 1, " + n.one + "}", two = "{code 2, " + n.two + "}";
+        return Nested{object_class({{"code", integer(), unique}, errors}), "errors." + n.type,
+                      "errors " + (isSet ? "{" + one + ", " + two + "}" : one),
+                      "errors " + (isSet ? "{" + two + "}" : two), isSet || n.hasSets};
+    };
+    std::vector<Nested> all = {{coded, "type", "type Small", "type Text"}};
+    for (size_t i = 0; i < 5; ++i)
+        for (const int form : {0, 1, 2, 3}) all.push_back(inside(all[i], form & 1, form & 2));
+
+    for (const Nested& n : all) {
+        SCOPED_TRACE(n.one);
+        const auto set = object_set(n.objectClass, {"{code 1, " + n.one + "}", "{code 2, " + n.two + "}"});
+        const Type message = sequence(
+            "Message",
+            {{"code", integer()}, {"value", open_type().selected_by({set, n.type, "code", "code"})}});
+        TestWorld world({message, small, text}, {.links = kChecked});
+        zeqSetDecodingFlags(world, AUTOMATIC_ENCDEC);
+        EXPECT_EQ(world.decode(message, "30 06 02 01 01 02 01 05"), "{code 1, value Small : 5}");
+        EXPECT_EQ(world.decode(message, "30 06 02 01 02 16 01 41"), "{code 2, value Text : \"A\"}");
+        const int code = zeqCheckConstraints(world, 1, world.make(message, "{code 1, value Text : \"A\"}"));
+        EXPECT_EQ(code, n.hasSets ? 0 : 68);
+    }
+}
+
+// As with &Errors ERROR, &Linked OPERATION.
+TEST_F(Relations, FindNoTypesInACircleOfObjects) {
+    const Type error = object_class({{"type", type_field()}});
+    const Type operation =
+        object_class(
+            {{"code", integer(), unique}, {"linked", ref("OPERATION"), many}, {"errors", error, many}})
+            .named("OPERATION");
+    const auto set = object_set(operation, {"{code 1, linked {{code 2}}}"});
+    const Type message = sequence(
+        "Message",
+        {{"code", integer()}, {"value", open_type().selected_by({set, "errors.type", "code", "code"})}});
+    TestWorld world({message, small}, {.links = kChecked});
+    zeqSetDecodingFlags(world, AUTOMATIC_ENCDEC);
+    InfoObjectNode* const object = zeqGetInfoObjectSet(world, 1);
+    auto* const linked = load<InfoObjectNode*>(
+        component_of({world.type(operation), static_cast<uint8_t*>(object->value)}, "linked").place);
+    linked->value = object->value;
+    world.decode(message, "30 06 02 01 01 02 01 05");
+    EXPECT_EQ(world.code(), 44);
+}
+
 TEST_F(Relations, TakeTheEmptyEncodingThatNullHasUnderOer) {
     const Type nothing = null().named("Nothing");
     const auto set = object_set(coded, {"{code 1, type Nothing}"});

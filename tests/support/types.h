@@ -142,6 +142,7 @@ inline const Property optional{.flags = 0x01};
 inline const Property addition{.flags = 0x08};  // behind the extension marker
 inline const Property obsolete{.flags = 0x04};  // no longer in this version of the type
 inline const Property unique{.flags = 0x40};    // of an information object class
+inline const Property many{.flags = 0x80};      // of such a class: a field that holds a set of objects
 inline Property default_(std::string valueText) {
     return {.flags = 0x05, .defaultText = std::move(valueText)};
 }

@@ -167,7 +167,8 @@ Structure ValueLayout::structure(const TypeSpec& spec) const {
     s.place.alignment = isNumber ? s.width : 1;
     for (const Member& component : components) {
         const bool hasPlace = !removed(flags_of(component));
-        const Place place = hasPlace ? in_parent(component.type) : Place{0, 1};
+        const bool isObjectSet = spec.kind == Kind::InfoObject && component.flags & many.flags;
+        const Place place = isObjectSet ? Place{8, 8} : hasPlace ? in_parent(component.type) : Place{0, 1};
         s.offsets.push_back(round_up(end, place.alignment));
         end = s.offsets.back() + place.size;
         s.place.alignment = std::max(s.place.alignment, place.alignment);

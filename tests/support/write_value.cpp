@@ -371,7 +371,22 @@ private:
             const FieldRecord& field = fields[i];
             if (field.presence >= 0)
                 zeq_set_bit(value.place, static_cast<unsigned>(field.presence), slot.type->fieldWidth);
-            write(ValueSlot::in_parent(schema.type(field.type), value.place + field.offset));
+            const TypeRef type = schema.type(field.type);
+            uint8_t* const place = value.place + field.offset;
+            const bool isObjectSet = slot.type.kind() == Kind::InfoObject && in_addition_group(field);
+            isObjectSet ? write_objects(type, place) : write(ValueSlot::in_parent(type, place));
+            take(",");
+        }
+    }
+
+    void write_objects(const TypeRef& objectClass, uint8_t* link) {
+        expect("{");
+        while (!take("}")) {
+            auto* const node = static_cast<InfoObjectNode*>(dallcOut(world_, sizeof(InfoObjectNode)));
+            *node = {};
+            write({objectClass, reinterpret_cast<uint8_t*>(&node->value), true});
+            store(link, node);
+            link = reinterpret_cast<uint8_t*>(&node->next);
             take(",");
         }
     }
