@@ -3,7 +3,12 @@
  * Applications choose the rules with zeqSetEncodingRules(world, ZEQ_JSON), and the form of the text with
  * zeqSetJsonFlags and zeqSetJsonIndentSize. Whatever is encoded with success is one JSON text (RFC 8259) in
  * well-formed UTF-8, without a NUL at its end; only an application's own encoding function can break that.
- * The decoder reads one value and leaves what follows it unread. */
+ * The decoder reads one value and leaves what follows it unread.
+ *
+ * A string with a contents constraint holds the JSON text of its value, as digits; or the value stands there
+ * itself, as {"containing":value}. The decoder takes both. The encoder writes the second form with
+ * JSON_ENC_CONTAINING_OBJECT, and without it inside of another contained value: digits of digits would double
+ * the text with each level. */
 #ifndef QORVUN_JSON_H
 #define QORVUN_JSON_H
 

@@ -2,6 +2,7 @@
 #include "json/description.h"
 
 #include "codec/text_checks.h"
+#include "core/call.h"
 #include "json/plain_text.h"
 #include "model/name_index.h"
 #include "model/names.h"
@@ -86,6 +87,11 @@ bool Description::_is_null_possible(const TypeRecord& type) const {
             return true;
         case Kind::Choice:
             return has(type, ZEQ_JSON_UNWRAPPED) && (has(type, ZEQ_JSON_NULLABLE) || extensible(type));
+        case Kind::OpenTypeFixed:
+        case Kind::OpenTypeFixedExtra: {
+            const TypeRef contents = find_pdu(world_, type.first, true);
+            return contents && _is_null_possible(contents.record());
+        }
         default:
             return false;
     }

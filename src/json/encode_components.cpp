@@ -32,16 +32,14 @@ std::span<const DataBuffer> kept_texts(World& world, const ValueRef& holder) {
 bool passes_for_known(JsonValueFrame& frame, std::string_view text, JsonPiece piece) {
     World& world = frame.state.world;
     const Description& description = frame.state.description;
-    if (piece == JsonPiece::Value && frame.value.type.family() != Family::Choice) return false;
+    const TypeRef type = frame.value.type;
+    if (piece == JsonPiece::Value)
+        return type.family() == Family::Choice && find_unwrapped(world, description, text, type);
     const WorkMark mark = world.work.mark;
     JsonReader in(world, as_octets(text));
-    WorkVec<uint64_t> numbers(world);
     in.zeqJGetToken();
-    const bool isKnown =
-        piece == JsonPiece::Member
-            ? description.find_member(*frame.type, in.zeqJDecodeString(Characters::Utf8).text) <
-                  frame.type->count
-            : find_unwrapped({world, description, in, numbers}, frame.value.type).has_value();
+    const std::string_view name = in.zeqJDecodeString(Characters::Utf8).text;
+    const bool isKnown = description.find_member(type.record(), name) < type->count;
     release_work(world, mark);
     return isKnown;
 }

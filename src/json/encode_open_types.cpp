@@ -3,6 +3,7 @@
 #include "codec/value_slot.h"
 #include "core/call.h"
 #include "json/encoder.h"
+#include "json/unwrapped.h"
 
 using namespace qorvun;
 using namespace qorvun::json;
@@ -42,6 +43,24 @@ void _zeq_ej_opentype(JsonValueFrame* frame) {
 
 namespace {
 
+// Digits of a text that holds digits would double with each level, so only the outermost contained value is
+// written as a string. A decoder takes either form, but for one place: an UNWRAPPED CHOICE may know that an
+// object is another of its alternatives.
+bool is_written_as_object(const JsonValueFrame& frame, const ContainedRef& contained) {
+    World& world = frame.state.world;
+    if (contained.rules() != kNone) return false;
+    if (world.jsonFlags & JSON_ENC_CONTAINING_OBJECT) return true;
+    if (!world.mode.nestedCall) return false;
+    const Description& description = frame.state.description;
+    for (const ContextFrame* choice = frame.parent;
+         choice->type && description.has(*choice->type, ZEQ_JSON_UNWRAPPED); choice = choice->parent) {
+        const std::optional<size_t> found =
+            find_unwrapped(world, description, R"({"containing":0})", {world.schema, choice->type});
+        if (!found || static_cast<int64_t>(*found) + 1 != choice->number) return false;
+    }
+    return true;
+}
+
 // The value itself stays untouched: its encoding is written from a string of the same type that lies here.
 void write_contained_encoding(JsonValueFrame& frame, const ContainedRef& contained) {
     JsonEncoderState& state = frame.state;
@@ -68,8 +87,7 @@ void _zeq_ej_containing(JsonValueFrame* frame) {
                            static_cast<int64_t>(frame->type->count));
 
     if (encodes_contained(contained)) {
-        if (!(world.jsonFlags & JSON_ENC_CONTAINING_OBJECT) || contained.rules() != kNone)
-            return write_contained_encoding(*frame, contained);
+        if (!is_written_as_object(*frame, contained)) return write_contained_encoding(*frame, contained);
         state.out.open('{');
         state.out.begin_member("\"containing\":");
         const TypeRef type = require_pdu(world, contained.pdu_number(), Row::OpenTypePduOutOfRange);

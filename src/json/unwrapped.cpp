@@ -119,4 +119,15 @@ std::optional<size_t> find_unwrapped(const UnwrappedSearch& state, const TypeRef
     return index < known ? std::optional(index) : std::nullopt;
 }
 
+std::optional<size_t> find_unwrapped(World& world, const Description& description, std::string_view text,
+                                     const TypeRef& choice) {
+    const WorkMark mark = world.work.mark;
+    JsonReader in(world, as_octets(text));
+    WorkVec<uint64_t> numbers(world);
+    in.zeqJGetToken();
+    const std::optional<size_t> found = find_unwrapped({world, description, in, numbers}, choice);
+    release_work(world, mark);
+    return found;
+}
+
 }  // namespace qorvun::json

@@ -16,5 +16,8 @@ struct UnwrappedSearch {
 
 // The index of the alternative; none when it is not a known one.
 std::optional<size_t> find_unwrapped(const UnwrappedSearch& state, const TypeRef& choice);
+// The same of a text that stands alone.
+std::optional<size_t> find_unwrapped(World& world, const Description& description, std::string_view text,
+                                     const TypeRef& choice);
 
 }  // namespace qorvun::json

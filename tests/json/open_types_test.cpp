@@ -72,6 +72,15 @@ TEST(JsonOpenType, AKeptTextGetsTheFieldOfTheApplication) {
     world.release(type, value);
 }
 
+TEST(JsonOpenType, WithFixedContentsMayHoldNull) {
+    const Type nothing = null().named("Nothing"),
+               record = sequence("Rec", {{"d", fixed_open_type(nothing), optional}, {"n", kNumber, optional}});
+    JsonWorld world({nothing, record});
+    EXPECT_EQ(world.relay(record, R"({"d":null,"n":null})"), R"({"d":null})");
+    zeqSetJsonFlags(world, JSON_COMPACT_ENCODING | JSON_ENC_ABSENT_COMPONENTS);
+    EXPECT_EQ(world.encode(record, "{}"), R"({"n":null})");
+}
+
 TEST(JsonOpenType, WaitsForItsSelectorInAnArrayThatMoves) {
     const Type list = sequence_of(kLast);
     JsonWorld world({kNumber, kRecord, list});
@@ -105,6 +114,33 @@ TEST(JsonContained, IsItsEncodingOrAnObject) {
     zeqSetDecodingFlags(world, STRICT_ENCODING_DECODING_RULES);
     EXPECT_EQ(world.decode(inOctets, R"("3132200A")"), "CONTAINING 12");
     EXPECT_TRUE(world.decode(inOctets, R"("313278")").starts_with("D0355S"));
+}
+
+// Digits of a text that has digits itself would double with each level.
+TEST(JsonContained, IsAnObjectInsideOfAnother) {
+    const Type deep = sequence("Deep", {{"o", containing(ref("Deep")), optional},
+                                        {"b", containing(ref("Deep"), kNone, bits()), optional}})
+                          .automatic_tags();
+    JsonWorld world({deep});
+    const auto in_digits = [](const std::string& text) { return R"({"o":")" + as_octets(text) + R"("})"; };
+    world.expect_both_ways(deep, "{o CONTAINING {b CONTAINING {o CONTAINING {}}}}",
+                           in_digits(R"({"b":{"containing":{"o":{"containing":{}}}}})"));
+    EXPECT_EQ(world.decode(deep, in_digits(in_digits("{}"))), "{o CONTAINING {o CONTAINING {}}}");
+
+    std::string value = "{}";
+    for (int level = 0; level < 30; ++level) value = "{o CONTAINING " + value + "}";
+    void* const stored = world.make(deep, value);
+    CountingMemory::take_peak();
+    EXPECT_LT(world.text(deep, stored).size(), 2'000u);
+    EXPECT_LT(CountingMemory::take_peak(), 100'000u);
+}
+
+TEST(JsonContained, IsAStringWhereAnObjectIsAnotherAlternative) {
+    const Type either = choice("Either", {{"c", containing(kNumber)}, {"s", sequence("", {})}}),
+               outer = containing(either);
+    JsonWorld world({kNumber, either, outer});
+    world.json.unwrap(either);
+    world.expect_both_ways(outer, "CONTAINING c : CONTAINING 5", '"' + as_octets(R"("35")") + '"');
 }
 
 TEST(JsonContained, NestingIsLimited) {
