@@ -89,18 +89,12 @@ void ElementSink::settle(uint64_t count) {
     final_ = true;
 }
 
-// Out of scratch, which goes back.
-void ElementSink::move_to(uint8_t* target, uint64_t capacity) {
-    if (first_) {
-        const uint64_t octets = size_ * stride_;
-        memcpy(target, first_, octets);
-        for (Follow* f = world_.call.follows; f != followsBefore_; f = f->next)
-            if (f->address >= first_ && f->address < first_ + octets)
-                f->address = target + (f->address - first_);
-        release_scratch();
-    }
-    first_ = target;
-    capacity_ = capacity;
+void ElementSink::move_out_of_scratch(uint8_t* target) {
+    const uint64_t octets = size_ * stride_;
+    memcpy(target, first_, octets);
+    for (Follow* f = world_.call.follows; f != followsBefore_; f = f->next)
+        if (f->address >= first_ && f->address < first_ + octets) f->address = target + (f->address - first_);
+    release_scratch();
 }
 
 void ElementSink::release_scratch() {

@@ -50,7 +50,12 @@ private:
     void grow();
     void settle(uint64_t count);
     void release_scratch();
-    void move_to(uint8_t* target, uint64_t capacity);
+    void move_out_of_scratch(uint8_t* target);
+    void move_to(uint8_t* target, uint64_t capacity) {
+        if (first_) move_out_of_scratch(target);
+        first_ = target;
+        capacity_ = capacity;
+    }
 
     World& world_;
     ValueSlot list_;

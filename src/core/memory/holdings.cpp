@@ -36,13 +36,12 @@ Form form_in_place(const TypeRef& type) {
             if (type.kind() != Kind::InfoObject) return Form::Unknown;
             [[fallthrough]];
         case Family::Components:
-            return any_field_holds_memory(type) ? Form::Record : Form::None;
         case Family::Choice:
-            return any_field_holds_memory(type) ? Form::Choice : Form::None;
+            return any_field_holds_memory(type) ? Form::Parts : Form::None;
         case Family::SetOf:
         case Family::SequenceOf:
             if (traits.storage == Storage::Inline)
-                return holds_memory(type.element()) ? Form::Array : Form::None;
+                return holds_memory(type.element()) ? Form::ArrayInPlace : Form::None;
             return traits.storage == Storage::Pointer ? Form::Array : Form::Nodes;
         case Family::OpenType:
             return Form::OpenType;
@@ -62,18 +61,23 @@ Form form_in_place(const TypeRef& type) {
 Holding in_place(const Schema& schema, unsigned index, uint64_t offset) {
     const TypeRef type = schema.type(index);
     const Form form = form_in_place(type);
-    if (form == Form::Piece || form == Form::Octets) offset += type->dataOffset;
+    if (form == Form::Piece || form == Form::Octets || form == Form::Array) offset += type->dataOffset;
     return {.form = form, .type = static_cast<uint16_t>(index), .offset = offset};
+}
+
+// The same where a parent holds it.
+Holding in_parent(const Schema& schema, unsigned index, uint64_t offset) {
+    Holding holding = in_place(schema, index, offset);
+    if (!behind_pointer(schema.type(index).record())) return holding;
+    holding.form = holding.form == Form::None ? Form::Piece : Form::Pointer;
+    holding.offset = offset;
+    return holding;
 }
 
 Holding of_component(const TypeRef& parent, const FieldRecord& field, uint64_t parentOffset) {
     const Schema& schema = parent.schema();
     const TypeRecord& type = schema.type(field.type).record();
-    Holding holding = in_place(schema, field.type, parentOffset + field.offset);
-    if (behind_pointer(type)) {
-        holding.form = holding.form == Form::None ? Form::Piece : Form::Pointer;
-        holding.offset = parentOffset + field.offset;
-    }
+    Holding holding = in_parent(schema, field.type, parentOffset + field.offset);
     if (can_be_absent(field) && field.presence >= 0) {
         const auto bit = static_cast<unsigned>(field.presence);
         holding.presenceOctet = parentOffset + presence_octet(bit, parent->fieldWidth);
@@ -87,17 +91,23 @@ Holding of_component(const TypeRef& parent, const FieldRecord& field, uint64_t p
 
 void list(const Schema& schema, const Holding& holding, HoldingVisitor visit, void* state) {
     if (holding.form == Form::None) return;
-    if (holding.form != Form::Record || holding.isGuarded) return visit(holding, state);
-    const TypeRef record = schema.type(holding.type);
-    for (const FieldRecord& field : record.fields())
-        if (belongs_to_value(record, field))
-            list(schema, of_component(record, field, holding.offset), visit, state);
+    const TypeRef type = schema.type(holding.type);
+    const bool isOwnRecord = holding.form == Form::Parts && type.family() != Family::Choice;
+    if (!isOwnRecord || holding.isGuarded) return visit(holding, state);
+    for (const FieldRecord& field : type.fields())
+        if (belongs_to_value(type, field))
+            list(schema, of_component(type, field, holding.offset), visit, state);
 }
 
 }  // namespace
 
-void list_holdings(const Schema& schema, unsigned type, HoldingVisitor visit, void* state) {
-    list(schema, in_place(schema, type, 0), visit, state);
+void list_holdings(const Schema& schema, unsigned index, HoldingVisitor visit, void* state) {
+    const TypeRef type = schema.type(index);
+    const Holding itself = in_place(schema, index, 0);
+    if (type.family() != Family::Choice || itself.form == Form::None)
+        return list(schema, itself, visit, state);
+    for (const FieldRecord& field : type.fields())
+        visit(removed(field) ? Holding{} : in_parent(schema, field.type, type->dataOffset), state);
 }
 
 }  // namespace qorvun

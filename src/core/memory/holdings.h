@@ -7,13 +7,14 @@ namespace qorvun {
 
 struct Holding {
     enum class Form : uint8_t {
-        None,
         Piece,    // the address of memory that holds no more
-        Octets,   // the same, unless they were left in the input
         Pointer,  // the address of a value that may hold more
-        Record,
-        Choice,
-        Array,
+        Array,    // the address of elements, behind their count
+        Parts,    // a record or a CHOICE, which has holdings of its own
+        None,     // what follows is rare
+
+        Octets,  // as Piece, unless they were left in the input
+        ArrayInPlace,
         Nodes,  // of a linked list
         Segments,
         MixedReal,
@@ -40,7 +41,8 @@ struct Holding {
 using HoldingVisitor = void (*)(const Holding&, void* state);
 
 // Visits the holdings of a value that lies at its address, in the order of its components. Those of records
-// that always lie inside it count as its own.
+// that always lie inside it count as its own. A CHOICE has one for each alternative, and its selector tells
+// which of them is there.
 void list_holdings(const Schema& schema, unsigned type, HoldingVisitor visit, void* state);
 
 template <class Visit>

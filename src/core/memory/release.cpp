@@ -44,6 +44,7 @@ namespace {
 struct ReleasePlan {
     const Holding* first = nullptr;
     uint32_t count = 0;
+    uint8_t selectorWidth = 0;  // of a CHOICE, which has only one of them at a time
     bool isKnown = false;
 };
 
@@ -112,58 +113,89 @@ private:
     }
 
     [[gnu::always_inline]] bool follow(const ReleasePlan plan, uint8_t* value) {
+        if (plan.selectorWidth) {
+            const uint64_t index = zeq_get_uint(value, plan.selectorWidth) - 1;
+            return index >= plan.count || release(plan.first[index], value);
+        }
         for (const Holding& holding : std::span(plan.first, plan.count))
             if (!release(holding, value)) return false;
         return true;
     }
 
-    [[gnu::noinline]] bool without_plan(unsigned type, uint8_t* value) {
+    [[gnu::noinline]] bool without_plan(unsigned index, uint8_t* value) {
+        const TypeRef type = schema_.type(index);
+        const bool isChoice = type.family() == Family::Choice;
         uint32_t count = 0;
-        list_holdings(schema_, type, [&](const Holding&) { ++count; });
+        list_holdings(schema_, index, [&](const Holding&) { ++count; });
         const auto take_room = [&] {
             return static_cast<Holding*>(lasting_room(world_, count * sizeof(Holding)));
         };
         if (Holding* next = plans_ ? if_memory_allows(world_, take_room) : nullptr) {
-            plans_[type] = {next, count, true};
-            list_holdings(schema_, type, [&](const Holding& holding) { *next++ = holding; });
-            return contents(type, value);
+            plans_[index] = {next, count, static_cast<uint8_t>(isChoice ? type->fieldWidth : 0), true};
+            list_holdings(schema_, index, [&](const Holding& holding) { *next++ = holding; });
+            return contents(index, value);
         }
+        const uint64_t chosen = isChoice ? ValueRef{type, value}.count_field() : 0;
+        uint64_t number = 0;
         bool isKnown = true;
-        list_holdings(schema_, type,
-                      [&](const Holding& holding) { isKnown = isKnown && release(holding, value); });
+        list_holdings(schema_, index, [&](const Holding& holding) {
+            if (!isChoice || ++number == chosen) isKnown = isKnown && release(holding, value);
+        });
         return isKnown;
     }
 
     [[gnu::always_inline]] bool release(const Holding& holding, uint8_t* value) {
+        using Form = Holding::Form;
         if (holding.isGuarded && !holding.is_own(value)) return true;
-        if (holding.form != Holding::Form::Piece) return release_parts(holding, value + holding.offset);
-        free_piece(load<void*>(value + holding.offset));
+        uint8_t* const place = value + holding.offset;
+        if (holding.form == Form::Parts) return contents(holding.type, place);
+        if (holding.form >= Form::None) return holding.form == Form::None || release_rare(holding, place);
+        auto* const piece = load<uint8_t*>(place);
+        if (!piece) return true;
+        if (holding.form != Form::Piece && !inside(holding, place, piece)) return false;
+        free_piece(piece);
         return true;
     }
 
-    bool release_parts(const Holding& holding, uint8_t* place) {
+    // What a piece holds whose address is at `place`.
+    bool inside(const Holding& holding, const uint8_t* place, uint8_t* piece) {
+        if (holding.form == Holding::Form::Pointer) return contents(holding.type, piece);
+        const TypeRecord& list = schema_.table->types[holding.type];
+        return elements(list, place - list.dataOffset, piece);
+    }
+
+    [[gnu::always_inline]] bool elements(const TypeRecord& list, const uint8_t* countPlace, uint8_t* first) {
+        const unsigned type = list.first;
+        const uint64_t count = zeq_get_uint(countPlace, list.fieldWidth), stride = list.count;
+        const bool inPlace = !behind_pointer(schema_.table->types[type]);
+        if (!inPlace || !plans_ || !plans_[type].isKnown) {
+            for (uint64_t i = 0; i < count; ++i)
+                if (!held(type, first + i * stride)) return false;
+        } else if (const ReleasePlan plan = plans_[type]; plan.count) {
+            for (uint64_t i = 0; i < count; ++i)
+                if (!follow(plan, first + i * stride)) return false;
+        }
+        return true;
+    }
+
+    [[gnu::noinline]] bool release_rare(const Holding& holding, uint8_t* place) {
         using Form = Holding::Form;
         const ValueRef value{schema_.type(holding.type), place};
         switch (holding.form) {
             case Form::Octets:
                 free_octets(value.type, load<void*>(place));
                 return true;
-            case Form::Pointer:
-                return pointed_to(holding.type, place);
-            case Form::Record:
-                return contents(holding.type, place);
-            case Form::Choice:
-                return alternative(value);
-            case Form::Array:
-                return array(value);
+            case Form::ArrayInPlace:
+                return elements(value.type.record(), place, value.data());
             case Form::Nodes:
                 return nodes(value, [&](uint8_t* data) { return held(value.type->first, data); });
-            case Form::Segments:
+            case Form::Segments: {
+                const bool isPointed = traits_of(value.type.traits().segment).storage == Storage::Pointer;
                 return nodes(value, [&](uint8_t* data) {
-                    if (traits_of(value.type.traits().segment).storage == Storage::Pointer)
-                        free_piece(load<void*>(data));
+                    if (isPointed) free_piece(load<void*>(data));
                     return true;
                 });
+            }
             case Form::MixedReal:
                 if (value.count_field() == 1) free_piece(value.data_pointer());
                 return true;
@@ -174,30 +206,6 @@ private:
             default:
                 return false;
         }
-    }
-
-    bool alternative(const ValueRef& choice) {
-        const uint64_t index = choice.count_field() - 1;
-        const std::span<const FieldRecord> fields = choice.type.fields();
-        return index >= fields.size() || removed(fields[index]) || held(fields[index].type, choice.data());
-    }
-
-    bool array(const ValueRef& list) {
-        const bool isPointed = list.type.traits().storage == Storage::Pointer;
-        uint8_t* const first = isPointed ? list.data_pointer() : list.data();
-        if (!first) return true;
-        const unsigned type = list.type->first;
-        const uint64_t stride = list.type->count, count = list.count_field();
-        const bool inPlace = !behind_pointer(list.type.element().record());
-        if (!inPlace || !plans_ || !plans_[type].isKnown) {
-            for (uint64_t i = 0; i < count; ++i)
-                if (!held(type, first + i * stride)) return false;
-        } else if (const ReleasePlan plan = plans_[type]; plan.count) {
-            for (uint64_t i = 0; i < count; ++i)
-                if (!follow(plan, first + i * stride)) return false;
-        }
-        if (isPointed) free_piece(first);
-        return true;
     }
 
     template <class Inside>

@@ -48,25 +48,27 @@ TEST(Release, TakesEveryPieceOfEveryStoredForm) {
         }
 }
 
-// Its plan is too large for the reserve that the world begins with.
+// The plans are too large for the reserve that the world begins with.
 TEST(Release, NeedsNoMemoryItself) {
     const Type pair = sequence("Pair", {{"s", octets()}, {"t", ia5(), optional}});
     std::vector<Member> members;
-    std::string text;
+    std::string components;
     for (int i = 0; i < 300; ++i) {
         members.push_back({"m" + std::to_string(i), pair});
-        text += (i ? ", m" : "{m") + std::to_string(i) + " {s '41'H, t \"b\"}";
+        components += (i ? ", m" : "{m") + std::to_string(i) + " {s '41'H, t \"b\"}";
     }
-    const Type large = sequence("Large", members);
-    TestWorld world({large});
-    const uint64_t before = CountingMemory::live();
-    void* const value = world.make(large, text + "}");
-    const uint64_t allocations = CountingMemory::allocations();
-    world.fail_allocation(1);
-    EXPECT_EQ(zeqFreePDU(world, 1, value), 0);
-    EXPECT_GT(CountingMemory::allocations(), allocations);
-    EXPECT_EQ(CountingMemory::live(), before);
-    EXPECT_EQ(world.message(), "");
+    for (const auto& [type, text] : {std::pair(sequence("Large", members), components + "}"),
+                                     {choice("Large", members), "m299 : {s '41'H, t \"b\"}"}}) {
+        TestWorld world({type});
+        const uint64_t before = CountingMemory::live();
+        void* const value = world.make(type, text);
+        const uint64_t allocations = CountingMemory::allocations();
+        world.fail_allocation(1);
+        EXPECT_EQ(zeqFreePDU(world, 1, value), 0);
+        EXPECT_GT(CountingMemory::allocations(), allocations);
+        EXPECT_EQ(CountingMemory::live(), before);
+        EXPECT_EQ(world.message(), "");
+    }
 }
 
 TEST(Release, LeavesWhatBelongsToTheControlTable) {
@@ -136,6 +138,12 @@ TEST(Release, PassesOverAbsentAndUnknownParts) {
     zeqFreeOpenTypeEncoding = 0;
     EXPECT_EQ(left_behind(world, rec, "{o '0500'H}"), 1u);
     zeqFreeOpenTypeEncoding = 1;
+
+    const Type either = choice("Either", {{"a", null()}, {"b", octets()}});
+    TestWorld chosen({either});
+    value = chosen.make(either, "a : NULL");
+    put_uint(value, chosen.type(either)->fieldWidth, 3);
+    EXPECT_EQ(zeqFreePDU(chosen, 1, value), 0);
 
     EXPECT_EQ(zeqFreePDU(nullptr, 1, nullptr), 6);
     EXPECT_EQ(zeqFreePDU(world, 0, nullptr), 33);
