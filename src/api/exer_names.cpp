@@ -45,10 +45,9 @@ void advance(char* stem) {
 }
 
 int make_default(World& world, ExerNamespace& row) {
-    constexpr uint32_t kMask = ZEQ_EXER_ALLOWS_DEFAULT_NAMESPACE | ZEQ_EXER_FORBIDS_DEFAULT_NAMESPACE;
-    if ((world.exerRootInfo->flags & kMask) != ZEQ_EXER_ALLOWS_DEFAULT_NAMESPACE)
-        return ZEQ_DEFAULT_NAMESPACE_NOT_ALLOWED;
-    if (row.prefix && std::ranges::any_of(Description(world).namespaces(), is_chosen_default))
+    const Description description(world);
+    if (!description.allows_default_namespace()) return ZEQ_DEFAULT_NAMESPACE_NOT_ALLOWED;
+    if (row.prefix && std::ranges::any_of(description.namespaces(), is_chosen_default))
         return ZEQ_PREFIX_IN_USE;
     row.flags |= ZEQ_NAMESPACE_CHOSEN;
     row.prefix = nullptr;

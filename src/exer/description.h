@@ -158,6 +158,18 @@ public:
     }
 
     std::span<const ExerNamespace> namespaces() const { return namespaces_; }
+    // Whether the application, or the encoder, may choose one as the default namespace.
+    bool allows_default_namespace() const {
+        constexpr uint32_t kMask = ZEQ_EXER_ALLOWS_DEFAULT_NAMESPACE | ZEQ_EXER_FORBIDS_DEFAULT_NAMESPACE;
+        return (root_.flags & kMask) == ZEQ_EXER_ALLOWS_DEFAULT_NAMESPACE;
+    }
+    // Whether any document may have one. A row without a prefix is the default namespace where it is used.
+    bool may_have_default_namespace() const {
+        return allows_default_namespace() || std::ranges::any_of(namespaces_, [](const ExerNamespace& row) {
+                   constexpr unsigned kNeverOnRoot = ZEQ_NAMESPACE_PREDECLARED | ZEQ_NAMESPACE_UNUSED;
+                   return row.uri && *row.uri && !row.prefix && !(row.flags & kNeverOnRoot);
+               });
+    }
     // NULL when the row is none.
     const char* uri(unsigned row) const { return row < namespaces_.size() ? namespaces_[row].uri : nullptr; }
     // The row of a namespace that is in use, or ZEQ_EXER_NONE.

@@ -76,9 +76,15 @@ Bindings needed_bindings(Decoder& decoder, const ExdTag& tag, std::string_view c
     return {bindings.begin(), std::unique(bindings.begin(), bindings.end())};
 }
 
+// An encoder may give the document around it a default namespace, although this one has none.
+bool must_leave_default(const Decoder& decoder, Bindings bindings) {
+    return decoder.plans.description().may_have_default_namespace() &&
+           std::ranges::none_of(bindings, [](const ExdNamespace* b) { return b->prefix.empty(); });
+}
+
 // The first tag.
-void zeqEXDEncodeAnyElTag(Scratch& out, const ExdTag& tag, Bindings bindings) {
-    add(out, "<", tag.qname.name);
+void zeqEXDEncodeAnyElTag(Scratch& out, const ExdTag& tag, Bindings bindings, bool leavesDefault) {
+    add(out, "<", tag.qname.name, leavesDefault ? " xmlns=\"\"" : "");
     for (const ExdNamespace* binding : bindings) add_declaration(out, *binding);
     for (const ExdAttribute& attribute : tag.attributes) {
         add(out, " ", attribute.qname.name);
@@ -113,9 +119,9 @@ std::string_view take_kept_element(Decoder& decoder, KeptAs as) {
         return charged_scratch(decoder);
     }
     const WorkMark mark = decoder.world.work.mark;
-    zeqEXDEncodeAnyElTag(
-        out, tag,
-        as == KeptAs::Encoding ? needed_bindings(decoder, tag, content) : reader.bindings_inside(nullptr));
+    const Bindings bindings =
+        as == KeptAs::Encoding ? needed_bindings(decoder, tag, content) : reader.bindings_inside(nullptr);
+    zeqEXDEncodeAnyElTag(out, tag, bindings, must_leave_default(decoder, bindings));
     release_work(decoder.world, mark);
     if (!tag.isEmpty) add(out, content, "</", tag.qname.name, ">");
     return charged_scratch(decoder);

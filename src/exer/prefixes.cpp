@@ -65,10 +65,9 @@ void Prefixes::make_default(unsigned row) {
 }
 
 void Prefixes::choose_default(const ExerTypeInfo& pdu) {
-    constexpr uint32_t kMask = ZEQ_EXER_ALLOWS_DEFAULT_NAMESPACE | ZEQ_EXER_FORBIDS_DEFAULT_NAMESPACE |
-                               ZEQ_EXER_DEFAULT_ONLY_ON_REQUEST;
     const unsigned row = pdu.namespaceIndex;
-    if ((description_.root().flags & kMask) != ZEQ_EXER_ALLOWS_DEFAULT_NAMESPACE || row >= table_.size())
+    if (!description_.allows_default_namespace() || row >= table_.size() ||
+        description_.root().flags & ZEQ_EXER_DEFAULT_ONLY_ON_REQUEST)
         return;
     if (rows_[row].state & kInScope || table_[row].flags & ZEQ_NAMESPACE_CHOSEN) return;
     if (std::ranges::any_of(table_, is_chosen_default)) return;

@@ -140,6 +140,18 @@ TEST(ExerRivals, ANameIsReadUnderTheDeclarationsInForce) {
     EXPECT_TRUE(is_failure(sent("<ns0:admin/>"), "0037E"));
 }
 
+TEST(ExerRivals, AnElementWithoutANamespaceKeepsToNoneInADocumentWithADefaultOne) {
+    const std::string start = "<d:R xmlns:d='urn:d'>", none = start + "<d:v><w/></d:v></d:R>";
+    const auto record = [](const Type& v) { return in_d(sequence("R", {{"v", in_d(v)}})); };
+    expect_sent_on({{record(any()), none},
+                    {record(open_type()), none},
+                    {record(any()), start + "<d:v><d:w><w/></d:w></d:v></d:R>"},
+                    {record(choice("", {{"a", in_d(null())}}).extensible()), none},
+                    {record(utf8().any_element()), start + "<w/></d:R>"},
+                    {in_d(growing({{"w", in_d(null()), optional}})), start + "<w/></d:R>"}},
+                   kWithDefault);
+}
+
 TEST(ExerRivals, AKeptElementOfUseTypeNamesAnUnknownType) {
     const Type closed =
         choice("V", {{"n", integer()}, {"admin", boolean()}, {"u", kUnion}}).extensible().use_type();
