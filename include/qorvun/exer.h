@@ -40,14 +40,17 @@ extern "C" {
  *
  * An ANY-ELEMENT gives 0256S when its wildcard doesn't allow its namespace, or when a component that may
  * stand in its place has its name. Without a prefix it is in the document's default namespace; if the
- * wildcard doesn't allow that one, it is written with xmlns="".
+ * wildcard doesn't allow that one, it is written with xmlns="". The decoder, which can tell, writes xmlns=""
+ * into whatever it keeps that is in no namespace, if documents may have a default one.
  *
  * A relayed element, attribute or alternative gives 0037E when a decoder would give it to a known component
- * or alternative, be that a wildcard, or obey it as above. Under USE-TYPE it is the whole element, whose
- * xsi:type names no alternative of a CHOICE with ZEQ_EXER_UNKNOWN_TYPE_SELECTS_NONE.
+ * or alternative, be that a wildcard, or obey it as above; and when none would look for it there, as in an
+ * UNTAGGED value that has nothing in front of it, in a union or in a nil element. Values that came as E-XER
+ * have none of these. Under USE-TYPE it is the whole element, with the name of the component, whose xsi:type
+ * names no alternative of a CHOICE with ZEQ_EXER_UNKNOWN_TYPE_SELECTS_NONE.
  *
- * The encoding in an UNTAGGED or deferred open type gives 0037E when its element has the name of another
- * component that may stand in its place. qorvun/xml.h tells what else is asked of stored texts.
+ * The encoding in an UNTAGGED open type gives 0037E when its element has the name of another component that
+ * may stand in its place. qorvun/xml.h tells what else is asked of stored texts.
  *
  * The place counts: a decoder relays an element with a known name that comes out of order, which includes all
  * behind an unknown element, and the encoder sends it on. A receiver that goes by names alone, or decodes

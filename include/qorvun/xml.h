@@ -29,14 +29,19 @@ ZEQ_API extern const char *const _zeq_xmlcstr_ctrl[32];
  *   that the text opened last, no element, tag, comment, instruction or CDATA section stays open, and
  *   there is no declaration, such as a DOCTYPE with an internal subset. Text may stand beside
  *   elements. Anything else is 0037E; under E-XER an ANY-ELEMENT or a relayed element is 0256S.
- * - What stands without tags of its own around it (a relayed alternative, an item of a list, under
- *   E-XER an UNTAGGED or deferred value) is no more than one element, and an UNTAGGED one is more
- *   than white space, comments or instructions. What the decoder would take for another component
- *   or alternative that the type knows is not relayed. All these are 0037E.
+ * - What stands without tags of its own around it (a relayed extension, an item of a list, under
+ *   E-XER an UNTAGGED or deferred value) is one element, and has no text beside it. It is not
+ *   relayed when the decoder would take it for a component or alternative that the type knows, nor
+ *   by XER and CXER when their decoders could not read it: they know no attributes. Only an addition
+ *   to a SEQUENCE or SET may be several elements under these two. Anything else is 0037E.
+ * - A deferred component brings its own element under E-XER. One that was decoded under XER has
+ *   another and is 0037E, and so is one with attributes on the way back. IGNORE_DEFER_DECODING has
+ *   such components decoded, and then they pass.
  * - With ZEQ_CHECK_STORED_XML an open type or ANY that is not balanced, or that zeqIsWellFormedXml
  *   refuses, is written as hexadecimal digits. XER asks that function about the whole text, without
  *   flags; E-XER about what would be copied, with ZEQ_XML_MARKUP. The flag does nothing under CXER, nor
- *   under XER for a deferred component or a type whose octets stay in the input.
+ *   under XER for a deferred component or a type whose octets stay in the input. An UNTAGGED value
+ *   has no place for digits, which is 0037E.
  * - Under E-XER the octets are always digits in an attribute, in a LIST and in an open type with BASE64.
  *
  * JSON: the text must be one value by RFC 8259, or one member where it is relayed into an object, and

@@ -29,9 +29,9 @@ bool Encoder::stands_in_content(const ValueRef& sequence, const ExerTypeInfo& de
     frame.enter(field, index + 1);
     ExerValueFrame inner(frame, {{world_.schema, part.type}, frame.value.place + field.offset, true},
                          *part.info);
-    if (&field == plan.holder) return write_relayed_elements(inner, frame.breaks_lines());
-
     const bool isSimple = has(frame.info, ZEQ_EXER_SIMPLE_CONTENT), isNil = has(frame.info, ZEQ_EXER_USE_NIL);
+    if (&field == plan.holder) return write_relayed_elements(inner, frame.breaks_lines() && !isSimple);
+
     if (isSimple || isNil) inner.modes |= kOnlyText;
     inner.order = order;
     _zeq_eex_Type(inner, {isNil ? std::string_view() : part.name, frame.breaks_lines() && !isSimple});
@@ -192,8 +192,11 @@ static bool is_relayed_element(const DataBuffer& kept) {
     return kept.length && kept.value && *static_cast<const char*>(kept.value) == '<';
 }
 
-bool Encoder::holds_relayed_elements(const ValueRef& holder) const {
-    return std::ranges::any_of(RelayedExtensions::kept(world_, holder), is_relayed_element);
+bool Encoder::relays_elements(const ExerValueFrame& sequence, const EncodePlan& plan) const {
+    const ValueRef& value = sequence.value;
+    return plan.holder && is_present(*plan.holder, value.place, value.type->fieldWidth) &&
+           std::ranges::any_of(RelayedExtensions::kept(world_, component(value, *plan.holder)),
+                               is_relayed_element);
 }
 
 void Encoder::write_relayed_elements(ExerValueFrame& holder, bool ownLines) {
@@ -203,7 +206,8 @@ void Encoder::write_relayed_elements(ExerValueFrame& holder, bool ownLines) {
         if (ownLines) out_.new_line(holder.level + kXmlStep);
         holder.contents = {static_cast<const uint8_t*>(kept.value), kept.length};
         call(Variant::AnyElement, holder);
-        holder.outer->wroteElement = true;
+        // Text beside it gets no line break, not in front of the end tag either.
+        holder.outer->wroteElement = !has(holder.outer->info, ZEQ_EXER_SIMPLE_CONTENT);
         if (holder.embedded) _zeq_eex_enc_embed_value(*holder.embedded);
     }
     if (!has(holder.outer->info, ZEQ_EXER_USE_TYPE)) check_relayed_elements(holder);
@@ -227,7 +231,7 @@ void Encoder::check_relayed_elements(const ExerValueFrame& holder) {
 void Encoder::check_kept_alternative(const ExerValueFrame& choice, std::string_view name) {
     const WorkMark mark = world_.work.mark;
     for (const DataBuffer& kept : RelayedExtensions::kept(world_, selected(choice.value).value))
-        if (passes_for_known_type(choice, name, KeptTag(world_, description_, prefixes_, text_of(kept))))
+        if (!is_unknown_alternative(choice, name, KeptTag(world_, description_, prefixes_, text_of(kept))))
             fail(world_, Row::ValueMisencoded);
     release_work(world_, mark);
 }

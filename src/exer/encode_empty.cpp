@@ -210,6 +210,8 @@ Content Encoder::content_of_sequence(ExerValueFrame& frame, const EncodePlan& pl
     const unsigned nil = nil_component(sequence);
     const bool isNil =
         nil < fields.size() && !is_present(fields[nil], frame.value.place, frame.type->fieldWidth);
+    // A nil element is empty (X.693 33).
+    if (isNil && relays_elements(frame, plan)) fail(world_, Row::ValueMisencoded);
     const bool isDefault = _zeq_eex_cmp_default_value(frame.value, sequence);
     const Content content = isNil ? Content::None : content_of_components(frame, plan, isDefault);
     if (content == Content::Some) return content;
@@ -228,20 +230,17 @@ Content Encoder::content_of_sequence(ExerValueFrame& frame, const EncodePlan& pl
 Content Encoder::content_of_components(ExerValueFrame& frame, const EncodePlan& plan, bool isDefault) {
     const ExerTypeInfo& sequence = frame.info;
     const bool isMixed = has(sequence, ZEQ_EXER_EMBED_VALUES);
-    if (special_components(sequence) && !isDefault) return Content::Some;
+    if ((special_components(sequence) && !isDefault) || relays_elements(frame, plan)) return Content::Some;
 
     Content content = Content::None;
     const std::span<const FieldRecord> fields = frame.value.type.fields();
     for (unsigned i = 0; i < fields.size(); ++i) {
-        if (!stands_in_content(frame.value, sequence, i)) continue;
+        if (&fields[i] == plan.holder || !stands_in_content(frame.value, sequence, i)) continue;
         frame.enter(fields[i], i + 1);
         const ValueRef value = followed(component(frame.value, fields[i]));
         const ExerTypeInfo& inner = info(fields[i]);
-        if (&fields[i] == plan.holder) {
-            if (holds_relayed_elements(component(frame.value, fields[i]))) return Content::Some;
-        } else if (has(sequence, ZEQ_EXER_CONTENT_SHAPES_TAG) && !special_components(sequence)) {
-            return Content::Some;
-        } else if (isMixed || !isDefault) {
+        if (has(sequence, ZEQ_EXER_CONTENT_SHAPES_TAG) && !special_components(sequence)) return Content::Some;
+        if (isMixed || !isDefault) {
             if (!isMixed && !has(inner, ZEQ_EXER_UNTAGGED)) return Content::Some;
             if (!_zeq_eex_is_empty_enc(value, inner, sequence, false)) return Content::Some;
             if (has_empty_value(sequence) && !isDefault)

@@ -5,9 +5,7 @@
 #include "codec/xml_conversion.h"
 #include "exer/rivals.h"
 #include "qorvun/xml.h"
-#include "xml/markup.h"
 #include "xml/stored_xml.h"
-#include "xml/white_space.h"
 
 namespace qorvun::exer {
 
@@ -27,45 +25,47 @@ void Encoder::_zeq_ex_encode_PDU(ExerValueFrame& frame, int64_t pdunum, uint8_t*
 
 // ---- open types and ANY
 
+static bool stands_among_elements(const ExerValueFrame& frame) {
+    return !frame.name && has(frame.info, ZEQ_EXER_UNTAGGED) &&
+           !(frame.modes & (kInAttribute | kInList | kOnlyText));
+}
+
+KeptTag Encoder::first_tag(const StoredXml& xml) const {
+    return {world_, description_, prefixes_, xml.from_first_tag()};
+}
+
 // Where no tags are written around the text, a second element would be the value's sibling, and so may one
-// with a sibling's name. An UNTAGGED open type takes any element, one with fixed contents only its own.
+// with a sibling's name. An UNTAGGED open type takes any other.
 void Encoder::check_bare_element(const ExerValueFrame& frame, const StoredXml& xml) {
-    if (xml.element_names().size() > 1) fail(world_, Row::ValueMisencoded);
+    // Text may be all that the element around it has.
+    if (xml.element_names().empty() && !stands_among_elements(frame)) return;
+    if (!xml.may_stand_bare()) fail(world_, Row::ValueMisencoded);
     const WorkMark mark = world_.work.mark;
-    const std::string_view fromTag(xml.element_names().front().data() - 1, xml.text().end());
-    const ExdQName name = KeptTag(world_, description_, prefixes_, fromTag).name();
-    const bool isOwn =
-        frame.name && CMPTagName(name, {frame.name.local, description_.uri(frame.namespaceRow)});
-    if (!isOwn && Rivals(frame, frame.name ? Rivals::Relayed : Rivals::Wildcard).take(name))
-        fail(world_, Row::ValueMisencoded);
+    if (Rivals(frame, Rivals::Wildcard).take(first_tag(xml).name())) fail(world_, Row::ValueMisencoded);
     release_work(world_, mark);
 }
 
-static bool stands_among_elements(const ExerValueFrame& frame) {
-    return !frame.name && has(frame.info, ZEQ_EXER_UNTAGGED) && !(frame.modes & kOnlyText);
-}
-
-// A decoder that looks for a value in such a text goes on to what follows it.
-static bool lacks_value(const StoredXml& xml) {
-    const std::string_view text = without_leading_space(xml.text());
-    return xml.element_names().empty() && (text.empty() || begins_with_remark(text));
+// An open type with fixed contents shares its element with them, and what it keeps is that element. What has
+// come under XER is called like their type, and may look otherwise under the encoding instructions.
+void Encoder::check_deferred_element(const ExerValueFrame& frame, const StoredXml& xml) {
+    if (!xml.may_stand_bare()) fail(world_, Row::ValueMisencoded);
+    const WorkMark mark = world_.work.mark;
+    const ExdName own{frame.name.local, description_.uri(frame.namespaceRow)};
+    if (!CMPTagName(first_tag(xml).name(), own)) fail(world_, Row::ValueMisencoded);
+    release_work(world_, mark);
 }
 
 // False when the octets are to be written as digits.
 bool Encoder::write_stored_xml(ExerValueFrame& frame, std::span<const uint8_t> stored) {
-    if (stores_binary(world_)) {
-        // No decoder looks for digits between the elements of other values.
-        if (stands_among_elements(frame)) fail(world_, Row::ValueMisencoded);
-        return false;
-    }
+    if (stores_binary(world_)) return false;
     const StoredXml xml(world_, stored);
     if (flags_ & ZEQ_CHECK_STORED_XML &&
         !(xml.is_balanced() && zeqIsWellFormedXml(xml.text().data(), xml.text().size(), ZEQ_XML_MARKUP)))
         return false;
-    const bool isBare = !frame.name || is_fixed_open_type(frame.value.type.kind());
-    if (isBare && xml.is_balanced() && !xml.element_names().empty()) check_bare_element(frame, xml);
-    // The next component would pass for this one.
-    if (stands_among_elements(frame) && lacks_value(xml)) fail(world_, Row::ValueMisencoded);
+    if (!frame.name)
+        check_bare_element(frame, xml);
+    else if (is_fixed_open_type(frame.value.type.kind()))
+        check_deferred_element(frame, xml);
     xml.write(out_);
     if (frame.embedded) _zeq_eex_enc_embed_value(*frame.embedded);
     return true;
@@ -77,8 +77,10 @@ void Encoder::encode_stored(ExerValueFrame& frame, std::span<const uint8_t> stor
                           !(frame.modes & (kInAttribute | kInList));
     if (mayBeXml && write_stored_xml(frame, stored)) return;
 
+    // No decoder looks for octets between the elements of other values.
+    if (stands_among_elements(frame)) fail(world_, Row::ValueMisencoded);
     // Octets bring no tags, as the XML in an open type with fixed contents does.
-    const bool lacksTags = is_fixed_open_type(frame.value.type.kind()) && frame.name;
+    const bool lacksTags = frame.name && is_fixed_open_type(frame.value.type.kind());
     const size_t scope = prefixes_.height();
     if (lacksTags) {
         open_start_tag(frame, frame.name.local);

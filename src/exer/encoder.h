@@ -19,6 +19,7 @@
 namespace qorvun::exer {
 
 class Encoder;
+class KeptTag;
 class SpecialList;
 
 // What the place of a value demands of its text.
@@ -234,7 +235,7 @@ private:
     void _zeq_eex_enc_embed_value(SpecialList& texts);
     void write_relayed_elements(ExerValueFrame& holder, bool ownLines);
     std::span<const DataBuffer> kept_texts(const ExerValueFrame& holder) const;
-    bool holds_relayed_elements(const ValueRef& holder) const;
+    bool relays_elements(const ExerValueFrame& sequence, const EncodePlan& plan) const;
 
     // ---- texts (encode_strings.cpp, encode_qualified.cpp)
 
@@ -251,7 +252,9 @@ private:
     // ---- values of other PDUs (encode_open_types.cpp)
 
     void _zeq_ex_encode_PDU(ExerValueFrame& frame, int64_t pdunum, uint8_t* value, bool ownLine);
+    KeptTag first_tag(const StoredXml& xml) const;
     void check_bare_element(const ExerValueFrame& frame, const StoredXml& xml);
+    void check_deferred_element(const ExerValueFrame& frame, const StoredXml& xml);
     bool write_stored_xml(ExerValueFrame& frame, std::span<const uint8_t> stored);
     void encode_contained_value(ExerValueFrame& frame);
     bool has_own_line_in(const ExerValueFrame& frame) const;

@@ -58,14 +58,18 @@ bool Rivals::look_at_components(const ExerValueFrame& frame) {
     const auto own = static_cast<unsigned>(frame.number - 1);
     const unsigned content = content_component(frame.info);
     if (own == content) return false;
+    const bool isHolder = own == plans_.of(value.type).holder;
+    if (isHolder && content < children.size() &&
+        reads_all_elements(children[content], component_at(value, content)))
+        isLeftOutside_ = true;
     if (content < children.size() && content > own)
         rivals_.push_back({children[content].type, children[content].info});
 
     // Under USE-ORDER any other component may have been the last, and any may be yet to come.
     const bool isOrdered = has(frame.info, ZEQ_EXER_USE_ORDER) || frame.order;
     FieldSearch search = behind_components(value, frame.info, isOrdered, isOrdered ? kNotListed : own);
-    const bool isHolder = own == plans_.of(value.type).holder, isEntered = search.from > 0;
-    if (isHolder && !isEntered && !is_entered_blindly(frame)) hasBegun_ = false;
+    const bool isEntered = search.from > 0;
+    if (isHolder && !isEntered && !is_entered_blindly(frame)) isLeftOutside_ = true;
     const bool hadBegun = std::exchange(hasBegun_, hasBegun_ || isEntered);
 
     if (hadBegun) search.from = own + 1;
@@ -78,17 +82,14 @@ bool Rivals::look_at_components(const ExerValueFrame& frame) {
     return isHolder ? hasBegun_ : subject_ == Wildcard && isEntered && !hadBegun;
 }
 
-// The members of a union are all tried on its content.
+// A union has only members that it knows.
 bool Rivals::look_at_choice(const ExerValueFrame& frame) {
     const TypeRef& type = frame.value.type;
     const auto own = static_cast<unsigned>(frame.number - 1);
     if (hasBegun_) return false;
-    if (!shares_element(frame.info)) {
-        rivals_.push_back({type, &frame.info, {}, own});
-    } else if (own == plans_.of(type).holder) {
-        for (const ExdChild& member : plans_.of(type).children)
-            if (member.form != ExdChild::Unnamed) rivals_.push_back({member.type, member.info});
-    }
+    if (!shares_element(frame.info)) rivals_.push_back({type, &frame.info, {}, own});
+    if (own == plans_.of(type).holder && (shares_element(frame.info) || !is_entered_blindly(frame)))
+        isLeftOutside_ = true;
     return false;
 }
 
@@ -107,6 +108,17 @@ bool Rivals::look_at_list(const ExerValueFrame& frame) {
 }
 
 // ---- the values before it
+
+// Whether the content of USE-NIL leaves no element to the SEQUENCE around it. A SET ends when it is complete.
+bool Rivals::reads_all_elements(const ExdChild& content, const ValueRef& held) {
+    const ValueRef value = encoder_.followed(held);
+    if (is_list(value.type)) return !has(*content.info, ZEQ_EXER_LIST);
+    if (value.type.family() != Family::Components || has(*content.info, ZEQ_EXER_USE_QNAME)) return false;
+    if (value.type.kind() != Kind::Set || extensible(value.type.record())) return true;
+    for (unsigned i = 0; i < value.type->count; ++i)
+        if (!has_written(value, *content.info, i)) return true;
+    return false;
+}
 
 // Of a child that has no element of its own.
 void Rivals::add_open_end(const ExdChild& child, const ValueRef& held) {
@@ -192,7 +204,8 @@ bool Rivals::writes_element(const ExdChild& child, const ValueRef& held) {
 // ---- asking them
 
 bool Rivals::take(const ExdQName& element) {
-    return std::ranges::any_of(rivals_, [&](const Rival& rival) { return takes(rival, element); });
+    return isLeftOutside_ ||
+           std::ranges::any_of(rivals_, [&](const Rival& rival) { return takes(rival, element); });
 }
 
 bool Rivals::takes(const Rival& rival, const ExdQName& element) {
@@ -215,23 +228,17 @@ bool Rivals::takes(const Rival& rival, const ExdQName& element) {
 
 // ---- USE-TYPE
 
-bool passes_for_known_type(const ExerValueFrame& choice, std::string_view name, const KeptTag& tag) {
-    if (!name.data()) return true;
+bool is_unknown_alternative(const ExerValueFrame& choice, std::string_view name, const KeptTag& tag) {
     DecodePlans plans(choice.encoder.world());
-    const Description& description = plans.description();
-    const ExdQName element = tag.name();
-    if (!CMPTagName(element, {name, description.uri(choice.namespaceRow)}))
-        return choice.outer
-                   ? Rivals(choice, Rivals::Relayed).take(element)
-                   : description.find_PDU_by_exer_tag_name({element.namespaceUri}, element.local) > 0;
-
+    if (!name.data() || !CMPTagName(tag.name(), {name, plans.description().uri(choice.namespaceRow)}))
+        return false;
     const TypeRef& type = choice.value.type;
     if (const std::optional<ExdQName> named = tag.type_name())
-        return !has(choice.info, ZEQ_EXER_UNKNOWN_TYPE_SELECTS_NONE) ||
-               plans.find_type(type, choice.info, *named) != kNotListed;
+        return has(choice.info, ZEQ_EXER_UNKNOWN_TYPE_SELECTS_NONE) &&
+               plans.find_type(type, choice.info, *named) == kNotListed;
     // That is the default alternative, unless it has an attribute which that can't have.
     const ExdChild& standard = plans.of(type).children[alternative_at(choice.info, 0)];
-    return has_children(standard.type) || !tag.has_unqualified_attribute();
+    return !has_children(standard.type) && tag.has_unqualified_attribute();
 }
 
 // ---- attributes

@@ -39,6 +39,7 @@ private:
     bool look_at_choice(const ExerValueFrame& frame);
     bool look_at_list(const ExerValueFrame& frame);
 
+    bool reads_all_elements(const ExdChild& content, const ValueRef& held);
     void add_open_end(const ExdChild& child, const ValueRef& held);
     void add_open_end_of(const ValueRef& parent, const ExerTypeInfo& info, unsigned component);
     void add_open_items(const ValueRef& list, const ExerTypeInfo& info);
@@ -53,13 +54,14 @@ private:
     World& world_;
     DecodePlans plans_;
     const Subject subject_;
-    bool hasBegun_;  // the value that is being looked out of has written an element
+    bool hasBegun_;               // the value that is being looked out of has written an element
+    bool isLeftOutside_ = false;  // a decoder won't be in the value that has relayed the element
     WorkVec<Rival> rivals_;
 };
 
-// Whether a decoder takes the element that USE-TYPE has kept for anything but an unknown alternative. `name`
-// is the one that the element of the CHOICE has.
-bool passes_for_known_type(const ExerValueFrame& choice, std::string_view name, const KeptTag& tag);
+// Whether a decoder finds an unknown alternative in the element that USE-TYPE has kept. `name` is the one
+// that the element of the CHOICE has.
+bool is_unknown_alternative(const ExerValueFrame& choice, std::string_view name, const KeptTag& tag);
 
 // For an attribute in the start tag of a SEQUENCE or SET: the component that a decoder gives it to, or
 // kNotListed.

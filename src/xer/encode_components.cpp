@@ -1,8 +1,10 @@
 // SEQUENCE, SET, CHOICE, SET OF and SEQUENCE OF. Each ends its content with a line break, so that its end tag
 // stands under its start tag.
 #include "codec/components.h"
+#include "core/restore.h"
 #include "values/contents_check.h"
 #include "xer/encoder.h"
+#include "xer/lexer.h"
 #include "xer/trace.h"
 #include "xml/stored_xml.h"
 
@@ -66,21 +68,47 @@ void Encoder::encode_unusual(XerValueFrame& frame, unsigned index, unsigned defa
     }
 }
 
-// The elements that an earlier decoding has kept, each on a line at this level when there is one. They
-// may have come under other rules, and hold anything: none may pass for a field that the type knows, and an
-// alternative is one element.
+namespace {
+
+// Reads what is to be relayed as a decoder will that knows it no better.
+class RelayReader : XerLexer {
+public:
+    RelayReader(World& world, const StoredXml& xml) : XerLexer(world, as_octets(xml.text())) {}
+
+    // Ends the call at anything else than elements, and at one that the type knows.
+    void pass_unknown(const Plan& parent, size_t elements) {
+        for (; elements > 0; --elements) {
+            const XerTag tag = read_start_tag();
+            if (parent.find_field(tag.name) < parent.type->count) fail(world_, Row::ValueMisencoded);
+            pass_kept_element(tag);
+        }
+        if (canonical_ && left() > 0) fail(world_, Row::ValueMisencoded);
+    }
+};
+
+bool is_relayed_again(World& world, const Plan& parent, const StoredXml& xml) {
+    if (!xml.may_stand_bare(parent.family == Family::Choice ? 1 : kNone)) return false;
+    const Restore routine(world.mode.errorRoutine);
+    world.mode.errorRoutine = raise_quietly;
+    try {
+        RelayReader(world, xml).pass_unknown(parent, xml.element_names().size());
+        return true;
+    } catch (const Raised&) {
+        return false;
+    }
+}
+
+}  // namespace
+
+// The elements that an earlier decoding has kept, each on a line at this level when there is one. They may
+// have come under other rules, and hold anything.
 void Encoder::write_relayed(const Plan& parent, const ValueRef& holder, std::optional<unsigned> level) {
     if (!holder.follow().place) fail(world_, Row::NullPointerInValue);
     for (const DataBuffer& element : RelayedExtensions::kept(world_, holder)) {
         if (element.length && !element.value) fail(world_, Row::NullPointerInValue);
         const std::span stored(static_cast<const uint8_t*>(element.value), element.length);
         const StoredXml xml(world_, stored);
-        const auto is_known = [&](std::string_view name) {
-            return parent.find_field(name) < parent.type->count;
-        };
-        if (std::ranges::any_of(xml.element_names(), is_known) ||
-            (parent.family == Family::Choice && xml.element_names().size() != 1))
-            fail(world_, Row::ValueMisencoded);
+        if (!is_relayed_again(world_, parent, xml)) fail(world_, Row::ValueMisencoded);
         if (level) out_.new_line(*level);
         xml.write(out_);
         if (world_.mode.tracing) trace_kept(world_, as_text(stored));

@@ -43,15 +43,20 @@ void Encoder::encode_open_type(XerValueFrame& frame) {
 
 // ---- open types with fixed contents
 
-// The contents bring no element of their own: their content stands in that of the open type.
+// The contents bring no element of their own: their content stands in that of the open type. Under E-XER a
+// SEQUENCE may have had attributes, which have no place here.
 void Encoder::write_deferred_text(XerValueFrame& frame, std::span<const uint8_t> stored) {
     const StoredXml document(world_, stored);
     const bool isItem = frame.parent->kind == FrameKind::Elements;
     const TypeRef type = find_pdu(world_, frame.plan.type->first, true);
-    if (document.root().isEmptyTag || (isItem && type && type.kind() == Kind::Null))
-        return frame.name ? empty_tag(frame.name) : out_.empty_tag({document.element_names().front()});
-    // Without tags around it, each element of the content would be an item of the list.
-    if (isItem && !frame.name && document.root().childCount != 1) fail(world_, Row::ValueMisencoded);
+    const bool mayHaveAttributes =
+        type && (type.family() == Family::Components || type.family() == Family::Choice);
+    if (mayHaveAttributes && document.needs_root_tag()) fail(world_, Row::ValueMisencoded);
+    // The item of a list may have no element of its own, but it is one.
+    const StoredXml::Element& root = document.root();
+    if (isItem && !frame.name && !StoredXml(world_, as_octets(root.content)).may_stand_bare())
+        fail(world_, Row::ValueMisencoded);
+    if (root.isEmptyTag || (isItem && type && type.kind() == Kind::Null)) return empty_tag(frame.name);
     start_tag(frame.name);
     document.write_root_content(out_);
     end_tag(frame.name);

@@ -53,14 +53,15 @@ std::string_view take_octets(std::string_view& text, unsigned classes) {
     return taken;
 }
 
-bool take_attribute(std::string_view& text) {
-    if (take_octets(text, kNameOctet).empty()) return false;
+// Returns its name; empty: there is none.
+std::string_view take_attribute(std::string_view& text) {
+    const std::string_view name = take_octets(text, kNameOctet);
     take_octets(text, kWhiteOctet);
-    if (!take(text, '=')) return false;
+    if (!take(text, '=')) return {};
     take_octets(text, kWhiteOctet);
-    if (!text.starts_with('"') && !text.starts_with('\'')) return false;
+    if (!text.starts_with('"') && !text.starts_with('\'')) return {};
     text.remove_prefix(text.find(text.front(), 1) + 1);  // the scanner has found it
-    return true;
+    return name;
 }
 
 // Empty unless the tag has the form of XML 1.0, 3.1.
@@ -69,8 +70,16 @@ std::string_view name_in(std::string_view tag, Markup::Kind kind) {
     tag.remove_suffix(kind == Markup::EmptyTag ? 2 : 1);
     const std::string_view name = take_octets(tag, kNameOctet);
     while (!take_octets(tag, kWhiteOctet).empty() && !tag.empty())
-        if (kind == Markup::EndTag || !take_attribute(tag)) return {};
+        if (kind == Markup::EndTag || take_attribute(tag).empty()) return {};
     return tag.empty() ? name : std::string_view();
+}
+
+bool has_prefixed_tags(std::string_view text) {
+    for (size_t at; (at = text.find('<')) != text.npos;) {
+        text.remove_prefix(at + 1);
+        if (take_octets(text, kNameOctet).find(':') != text.npos) return true;
+    }
+    return false;
 }
 
 // XML 1.0, 2.6: a declaration is no instruction.
@@ -85,11 +94,17 @@ StoredXml::StoredXml(World& world, std::span<const uint8_t> stored)
 
 bool StoredXml::follow_markup() {
     LooseVec<std::string_view, 16> open(world_);
-    for (size_t at = 0; (at = text_.find('<', at)) != text_.npos;) {
+    for (size_t at = 0;;) {
+        const std::string_view text = text_.substr(at, text_.find('<', at) - at);
+        if (open.empty() && !without_leading_space(text).empty()) hasTextBeside_ = true;
+        at += text.size();
+        if (at == text_.size()) return open.empty();
+
         const Markup markup = scan_markup(text_.substr(at));
         const std::string_view piece = text_.substr(at, markup.size);
         at += markup.size;
         if (markup.fault || (markup.kind == Markup::Instruction && !has_target(piece))) return false;
+        if (markup.kind == Markup::Section && open.empty()) hasTextBeside_ = true;
         if (!markup.is_tag()) continue;
 
         const std::string_view name = name_in(piece, markup.kind);
@@ -104,15 +119,25 @@ bool StoredXml::follow_markup() {
             names_.push_back(name);
             last_ = {.content = text_.substr(at, 0), .isEmptyTag = markup.kind == Markup::EmptyTag};
         }
-        last_.childCount += open.size() == 1;
         if (markup.kind == Markup::StartTag) open.push_back(name);
     }
-    return open.empty();
 }
 
 const StoredXml::Element& StoredXml::root() const {
     if (!isBalanced_ || names_.size() != 1) fail(world_, Row::ValueMisencoded);
     return last_;
+}
+
+bool StoredXml::needs_root_tag() const {
+    const std::string_view content = root().content;
+    std::string_view tag(names_[0].end(), content.begin());
+    bool declaresPrefix = false;
+    while (take_octets(tag, kWhiteOctet), is_of(kNameOctet, tag.front())) {
+        const std::string_view name = take_attribute(tag);
+        if (name != "xmlns" && !name.starts_with("xmlns:")) return true;
+        declaresPrefix |= name != "xmlns";
+    }
+    return declaresPrefix && has_prefixed_tags(content);
 }
 
 void StoredXml::copy(XmlOut& out, std::string_view part) const {

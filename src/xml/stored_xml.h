@@ -29,14 +29,27 @@ public:
 
     // Of its outermost elements, as they are written.
     std::span<const std::string_view> element_names() const { return {names_.begin(), names_.size()}; }
+    // From the first of them on.
+    std::string_view from_first_tag() const { return {names_[0].data() - 1, text_.end()}; }
 
     struct Element {
         std::string_view content;
-        size_t childCount = 0;
         bool isEmptyTag = false;
     };
     // Unless the text has exactly one outermost element, this ends the call.
     const Element& root() const;
+    // Whether the root's content would lose something without the root's tag: an attribute, or what a prefix
+    // stands for.
+    bool needs_root_tag() const;
+
+    // ---- also of any other text
+
+    // Whether it may stand without tags of its own around it, among the elements of another value: it is an
+    // element, or no more than `most`, with nothing but white space, comments and instructions beside them.
+    // Other text would be that value's, or an error to a decoder.
+    bool may_stand_bare(size_t most = 1) const {
+        return isBalanced_ && !names_.empty() && names_.size() <= most && !hasTextBeside_;
+    }
 
     // ---- these end the call unless the text is balanced
 
@@ -51,6 +64,7 @@ private:
     const std::string_view text_;
     LooseVec<std::string_view, 1> names_;
     Element last_;  // of the outermost elements
+    bool hasTextBeside_ = false;
     const bool isBalanced_;
 };
 

@@ -230,6 +230,7 @@ TEST(ExerEncode, RelayedExtensions) {
         sequence("R", {{"k", integer().attribute()}, {"a", integer(), optional}}).extensible();
     const Type either = kEither.extensible(), variants = kEither.extensible().use_type();
     const Type holder = sequence("H", {{"v", variants}});
+    const Type text = sequence("T", {{"s", utf8().untagged()}}).extensible();
     const auto kept = [](const std::vector<std::string>& texts) {
         std::string all;
         for (const std::string& text : texts) all += (all.empty() ? "" : ", ") + octets_of(text);
@@ -238,13 +239,15 @@ TEST(ExerEncode, RelayedExtensions) {
     const auto unknown = [](const std::string& text) {
         return "unknown : {tag 0, encoding " + octets_of(text) + "}";
     };
-    ExerWorld world({record, either, holder}, {}, true);
+    ExerWorld world({record, either, holder, text}, {}, true);
     for (const Document& document : std::vector<Document>{
              comes_back_as("{k 1, unknown {bits '11'B, encodings {" + octets_of("urn:x y=\"2\"") + ", " +
                                octets_of("<z xmlns:ns0=\"urn:x\">1</z>") + "}}}",
                            {record, kept({"<z>1</z>", "urn:x y='2'"}),
                             "<R k=\"1\" xmlns:ns0=\"urn:x\" ns0:y='2'>\n  <z>1</z>\n</R>"}),
              comes_back_as(kept({"y=\"2\""}), {record, kept({"y='2'"}), "<R k=\"1\" y='2'/>"}),
+             {text, "{s \"on\", unknown {bits '1'B, encodings {" + octets_of("<z/>") + "}}}", "<T>on<z/></T>",
+              true},
              {record, kept({"k='2'"}), "0218S 'k'"},
              {record, kept({"<z>"}), "0256S"},
              {either, unknown("<z/>"), "<C>\n  <z/>\n</C>"},

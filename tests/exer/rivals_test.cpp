@@ -88,6 +88,12 @@ TEST(ExerRivals, ARelayedElementIsNoComponent) {
           "{g {h {" + relayed({"<z/>", "<admin/>"}) + "}}}"},
          {sequence("R", {{"g", group({kA, {"c", open, optional}})}, kAdmin}),
           "{g {a NULL, c " + unknown("<admin/>") + "}}"},
+         // A decoder would not be in the value that has it, or not look for it there.
+         {sequence("R", {{"g", group({}).extensible()}}), "{g {" + relayed({"<z/>"}) + "}}"},
+         {sequence("R", {{"c", open}}), "{c " + unknown("<z/>") + "}"},
+         {nillable(sequence("", {kAdmin})), "{c {}, " + relayed({"<z/>"}) + "}"},
+         {nillable(utf8()), "{" + relayed({"<z/>"}) + "}"},
+         {choice("R", {{"b", boolean()}}).extensible().use_union(), unknown("<z/>")},
          // Alternatives.
          {choice("R", {kA}).extensible(), unknown("<a/>")},
          {choice("R", {{"l", repeating("admin")}}).extensible(), unknown("<admin/>")},
@@ -114,6 +120,8 @@ TEST(ExerRivals, WhatTheDecoderRelaysGoesOutAgain) {
         {sequence_of(group({kAdmin}).extensible()).named("R"), "<R><z/><admin/></R>"},
         {sequence_of(choice("", {{"g", pair}}).extensible()).named("R"), "<R><a/><z/><admin/></R>"},
         {sequence("R", {{"c", choice("", {kA}).extensible()}, kAdmin}), "<R><c><admin/></c></R>"},
+        {growing({{"c", set("", {kA}), optional}}).use_nil(), "<R><a/><z/></R>"},
+        {growing({{"s", utf8().untagged()}}).default_for_empty(R"("d")"), "<R><z/></R>"},
     });
 }
 
@@ -161,6 +169,7 @@ TEST(ExerRivals, AKeptElementOfUseTypeNamesAnUnknownType) {
         return Sending{record, "{v " + unknown(text) + "}"};
     };
     expect_refused("0037E", {holding("<admin/>"),
+                             holding("<z/>"),
                              holding("<v>5</v>"),
                              holding("<v" + kXsi + " xsi:type=' &#97;dmin '><true/></v>"),
                              holding("<v xsi:type='s'>5</v>"),
@@ -175,6 +184,8 @@ TEST(ExerRivals, AnEncodingWithoutTagsAroundItIsNoOtherComponent) {
     const Type before = sequence("R", {{"v", deferred, optional}, kAdmin}).automatic_tags();
     const Type behind = sequence("R", {kAdmin, {"v", open_type().untagged()}}).automatic_tags();
     const std::string admin = octets_of("<!-- <v> --><admin/>");
+    for (const char* const text : {"<N>5</N>", "5", "5<v>5</v>", "<v>5</v><![CDATA[5]]>"})
+        expect_refused("0037E", {{before, "{v " + octets_of(text) + "}"}});
     expect_refused("0037E", {{before, "{v " + admin + "}"},
                              {behind, "{v " + admin + "}"},
                              {sequence("R", {{"l", repeating("v", deferred)}, kAdmin}),
@@ -185,7 +196,7 @@ TEST(ExerRivals, AnEncodingWithoutTagsAroundItIsNoOtherComponent) {
 TEST(ExerRivals, AnEncodingWithoutAnElementDoesNotTakeTheNextComponent) {
     for (const Type& type : {open_type(), any()}) {
         const Type record = sequence("R", {{"v", type.untagged()}, kAdmin}).automatic_tags();
-        for (const char* text : {" ", "<!-- <v/> -->", "\n<?p?>", "<?xml version='1.0'?>"})
+        for (const char* text : {" ", "5", "<!-- <v/> -->", "\n<?p?>", "<?xml version='1.0'?>"})
             expect_refused("0037E", {{record, "{v " + octets_of(text) + ", admin NULL}"}});
         EXPECT_EQ(ExerWorld({record}).document(record, "{v " + octets_of("<!-- --><v/>") + ", admin NULL}"),
                   "<R><!-- --><v/><admin/></R>");

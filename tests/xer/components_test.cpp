@@ -218,7 +218,7 @@ TEST(XerComponents, WhatIsRelayedCannotPassForWhatIsKnown) {
         return "unknown : {tag 0, encoding " + octets_of_text(text) + "}";
     };
     const Case cases[] = {
-        {record, addition("<x><a>1</a></x>t<ab/><!--<a/>-->"), "<S><x><a>1</a></x>t<ab/><!--<a/>--></S>"},
+        {record, addition("<x><a>1</a></x><ab/>"), "<S><x><a>1</a></x><ab/></S>"},
         {record, addition("<a>1</a>"), "E0037E"},
         {record, addition("<x/><!----><a\n>1</a>"), "E0037E"},
         {record, addition("</S><S>"), "E0037E"},
@@ -231,6 +231,32 @@ TEST(XerComponents, WhatIsRelayedCannotPassForWhatIsKnown) {
             XerWorld world({c.type}, rules, true);
             EXPECT_TRUE(gives(world, world.encode(c.type, c.given), c.expected)) << c.given;
         }
+}
+
+// It may have come under rules that have more, or no text at all.
+TEST(XerComponents, OnlyWhatADecoderCanReadIsRelayed) {
+    const Type record = sequence("S", {}).extensible(), either = kChoice.extensible();
+    const auto relayed = [&](const std::string& text, uint32_t rules) {
+        XerWorld world({record, either}, rules, true);
+        const std::string octets = octets_of_text(text);
+        const std::string alternative = world.encode(either, "unknown : {tag 0, encoding " + octets + "}");
+        EXPECT_EQ(world.code() ? alternative.substr(0, 6) : alternative,
+                  world.code() ? "E0037E" : "<C>" + text + "</C>");
+        const bool isRelayed = !world.code();
+        world.encode(record, "{unknown {bits '1'B, encodings {" + octets + "}}}");
+        EXPECT_EQ(isRelayed, !world.code());
+        return isRelayed;
+    };
+    for (const char* const text : {"k=\"2\"", "\"k\":2", "xyz", "t<x/>", "<x/>t", "<x/><![CDATA[t]]>",
+                                   "<x k='2'/>", "<x.y/>", "<p:x/>", "<x><?p?></x>", "<x>a<y>1</y></x>"}) {
+        EXPECT_FALSE(relayed(text, ZEQ_XER)) << text;
+        EXPECT_FALSE(relayed(text, ZEQ_CXER)) << text;
+    }
+    for (const char* const text :
+         {"<x>\n<y>1</y>\n</x>", "<x ></x>", "<x/>\n", "<!----><x/>", "<x><!----></x>"}) {
+        EXPECT_TRUE(relayed(text, ZEQ_XER)) << text;
+        EXPECT_FALSE(relayed(text, ZEQ_CXER)) << text;
+    }
 }
 
 TEST(XerLists, ItemsAndTheirLimits) {

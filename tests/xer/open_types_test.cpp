@@ -139,13 +139,23 @@ TEST(XerFixedOpenTypes, ShareTheirElementWithTheirContents) {
         {type, holding(kDeclaration + "<!DOCTYPE N SYSTEM '['><!--c--><N k='>'>5</N><!-- </d> -->\n"),
          "<S><v>5</v></S>"},
         {type, holding("<!DOCTYPE N [<!ENTITY e '5'>]><N>&e;</N>"), "E0037E"},
+        {holder(fixed_open_type(record)), holding("<p:v xmlns:p='urn:p' xmlns='urn:d'><i>1</i></p:v>"),
+         "<S><v><i>1</i></v></S>"},
+        {holder(fixed_open_type(record)), holding("<v xmlns:p='urn:p'><p:i>1</p:i></v>"), "E0037E"},
+        {holder(fixed_open_type(record)), holding("<v i='1'/>"), "E0037E"},
         {type, holding("<N>5</N><N>6</N>"), "E0037E"},
         {list(flag), "{" + octets_of_text("<B><true/><false/></B>") + "}", "E0037E"},
         {list(flag), "{" + octets_of_text("<B></B>") + "}", "E0037E"},
+        {list(flag), "{" + octets_of_text("<B>t<true/></B>") + "}", "E0037E"},
         {type, holding("<N>5"), "E0037E"},
         {type, holding("<N><a/>"), "E0037E"},
         {type, holding("5"), "E0037E"},
     });
+    const Type inner = fixed_open_type(record).named("I"), outer = holder(fixed_open_type(inner));
+    XerWorld world({outer, inner, record});
+    world.add_flags(IGNORE_DEFER_DECODING);
+    EXPECT_EQ(world.encode(outer, "{v I : " + octets_of_text("<R/>") + "}"), "<S><v></v></S>");
+
     expect_decoded({{holder(fixed_open_type(text)), "<S><v> a</v></S>", holding("<T> a</T>")},
                     {type, "<S><v> 5</v></S>", "0174E whitespace"}},
                    ZEQ_CXER);
