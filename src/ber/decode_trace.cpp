@@ -161,14 +161,13 @@ const char* Decoder::text_of(const TypeRef& type, Octets contents) {
     switch (type.family()) {
         case Family::Integer:
         case Family::Enumerated: {
-            const bool isUnsigned =
-                type.kind() == Kind::UnsignedInteger || type.kind() == Kind::UnsignedEnumerated;
-            if (isUnsigned && contents.size() == 9 && contents[0] == 0) contents = contents.subspan(1);
+            const bool hasNoSign = is_unsigned(type.kind());
+            if (hasNoSign && contents.size() == 9 && contents[0] == 0) contents = contents.subspan(1);
             if (contents.empty() || contents.size() > 8) break;
             const uint64_t number = left_aligned(contents);
             const auto unused = static_cast<unsigned>(64 - 8 * contents.size());
-            return isUnsigned ? trace_number(world_, number >> unused)
-                              : trace_number(world_, static_cast<int64_t>(number) >> unused);
+            return hasNoSign ? trace_number(world_, number >> unused)
+                             : trace_number(world_, static_cast<int64_t>(number) >> unused);
         }
         case Family::Boolean:
             return std::ranges::any_of(contents, [](uint8_t octet) { return octet != 0; }) ? "TRUE" : "FALSE";

@@ -11,88 +11,60 @@ Decoder::Joined Decoder::traced_contents(Target target, const uint8_t* at, Exten
 
 // Every case is a jump: this function needs no registers of its own.
 const uint8_t* Decoder::decode_contents(Target target, const uint8_t* at, Extent extent) {
-    switch (type_of(target).kind()) {
-        case Kind::Integer:
-        case Kind::Enumerated:
-            return decode_simple<&Decoder::decode_signed>(target, at, extent);
-        case Kind::UnsignedInteger:
-        case Kind::UnsignedEnumerated:
-            return decode_simple<&Decoder::decode_unsigned>(target, at, extent);
-        case Kind::Boolean:
+    const TypeRef type = type_of(target);
+    const KindTraits& traits = type.traits();
+    const bool isSegmented = traits.segment != Kind::Skipped;
+    switch (traits.family) {
+        case Family::Integer:
+        case Family::Enumerated:
+            return is_unsigned(type.kind()) ? decode_simple<&Decoder::decode_unsigned>(target, at, extent)
+                                            : decode_simple<&Decoder::decode_signed>(target, at, extent);
+        case Family::Boolean:
             return decode_simple<&Decoder::decode_boolean>(target, at, extent);
-        case Kind::Null:
+        case Family::Null:
             return decode_simple<&Decoder::decode_null>(target, at, extent);
-        case Kind::Real:
-        case Kind::RealText:
-        case Kind::RealMixed:
+        case Family::Real:
             return decode_simple<&Decoder::decode_real>(target, at, extent);
-        case Kind::HugeInteger:
+        case Family::HugeInteger:
             return decode_simple<&Decoder::decode_huge>(target, at, extent);
-        case Kind::ArcsInline:
-        case Kind::ArcsLinked:
-        case Kind::ArcsPointer:
+        case Family::Arcs:
             return decode_simple<&Decoder::decode_arcs>(target, at, extent);
-        case Kind::OidEncoded:
-        case Kind::RelativeOidEncoded:
+        case Family::EncodedOid:
             return decode_simple<&Decoder::decode_encoded_oid>(target, at, extent);
-        case Kind::UtcTime:
-        case Kind::GeneralizedTime:
+        case Family::UsefulTime:
             return decode_simple<&Decoder::decode_time>(target, at, extent);
-        case Kind::Time:
+        case Family::IsoTime:
             return decode_simple<&Decoder::decode_iso_time>(target, at, extent);
 
-        case Kind::BitsInInteger:
-        case Kind::BitsFixed:
-        case Kind::BitsPointer:
-        case Kind::BitsInline:
+        case Family::BitString:
+            if (isSegmented) return decode_segmented(target, at, extent);
             return decode_simple<&Decoder::decode_bits>(target, at, extent);
-        case Kind::OctetsPointer:
-        case Kind::OctetsInline:
-        case Kind::OctetsFixed:
+        case Family::OctetString:
+            if (isSegmented) return decode_segmented(target, at, extent);
             return decode_simple<&Decoder::decode_octets>(target, at, extent);
-        case Kind::CharsPadded:
-        case Kind::CharsInline:
-        case Kind::CharsTerminated:
-        case Kind::CharsPointer:
-            return decode_simple<&Decoder::decode_characters>(target, at, extent);
-        case Kind::BmpString:
-        case Kind::UniversalString:
-            return decode_simple<&Decoder::decode_wide_characters>(target, at, extent);
+        case Family::CharString:
+            if (isSegmented) return decode_segmented(target, at, extent);
+            return traits.unit > 1 ? decode_simple<&Decoder::decode_wide_characters>(target, at, extent)
+                                   : decode_simple<&Decoder::decode_characters>(target, at, extent);
 
-        case Kind::EmbeddedPdv:
-        case Kind::CharacterString:
-        case Kind::Sequence:
-        case Kind::Set:
+        case Family::Components:
             return decode_components(target, at, extent);
-        case Kind::Choice:
+        case Family::Choice:
             return decode_choice(target, at, extent);
-        case Kind::Any:
-        case Kind::AnyLinked:
-        case Kind::AnyDoublyLinked:
-            return decode_any(target, at, extent);
-        case Kind::OpenType:
-        case Kind::OpenTypeFixed:
-        case Kind::OpenTypeFixedExtra:
-            return decode_open_type(target, at, extent);
-        case Kind::Contained:
-            return decode_contained(target, at, extent);
-        default:
-            return decode_list(target, at, extent);
-    }
-}
-
-const uint8_t* Decoder::decode_list(Target target, const uint8_t* at, Extent extent) {
-    switch (type_of(target).family()) {
         case Family::SetOf:
         case Family::SequenceOf:
             return decode_elements(target, at, extent);
-        case Family::BitString:
-        case Family::OctetString:
-        case Family::CharString:
-            return decode_segmented(target, at, extent);
-        default:
-            fail(world_, Row::CannotHappen, 4);
+        case Family::Any:
+            if (traits.storage == Storage::Inline) break;  // no message is decoded into such a place
+            return decode_any(target, at, extent);
+        case Family::OpenType:
+            return decode_open_type(target, at, extent);
+        case Family::Contained:
+            return decode_contained(target, at, extent);
+        case Family::Unused:
+            break;
     }
+    fail(world_, Row::CannotHappen, 4);
 }
 
 // EXPLICIT tags: each but the innermost holds exactly one value, which begins with the next one. `tag` is the

@@ -65,7 +65,6 @@ private:
     const uint8_t* decode_tagged(Target target, size_t tag, const uint8_t* at, Extent extent);
     Header read_wrapped(const TypeRef& type, uint16_t tag, const uint8_t* at, const Extent& extent);
     const uint8_t* decode_contents(Target target, const uint8_t* at, Extent extent);
-    [[gnu::noinline]] const uint8_t* decode_list(Target target, const uint8_t* at, Extent extent);
 
     // ---- usual values (ber/decode_usual.h)
 
