@@ -8,12 +8,6 @@ namespace qorvun::ber {
 
 namespace {
 
-struct TagOwner {
-    uint16_t tag;
-    uint16_t component;
-    auto operator<=>(const TagOwner&) const = default;
-};
-
 struct ComponentIndex {
     uint32_t first;              // of the type's components
     const ComponentIndex* next;  // in the same bucket
@@ -47,15 +41,20 @@ const ComponentIndex* build(World& world, const TypeRef& type, const ComponentIn
 
 }  // namespace
 
-size_t find_indexed(World& world, const TypeRef& type, uint16_t tag) {
+std::span<const TagOwner> tag_owners(World& world, const TypeRef& type) {
     // Types that differ in their tags or in how they are held have the same components, and one index.
     const ComponentIndex*& bucket =
         plans_of<const ComponentIndex*>(world)[type->first % world.schema.table->typeCount];
     const ComponentIndex* index = bucket;
     while (index && index->first != type->first) index = index->next;
     if (!index) index = bucket = build(world, type, bucket);
-    const auto owner = std::ranges::lower_bound(index->owners, tag, {}, &TagOwner::tag);
-    return owner != index->owners.end() && owner->tag == tag ? owner->component : kNone;
+    return index->owners;
+}
+
+size_t find_indexed(World& world, const TypeRef& type, uint16_t tag) {
+    const std::span<const TagOwner> owners = tag_owners(world, type);
+    const auto owner = std::ranges::lower_bound(owners, tag, {}, &TagOwner::tag);
+    return owner != owners.end() && owner->tag == tag ? owner->component : kNone;
 }
 
 }  // namespace qorvun::ber

@@ -3,7 +3,9 @@
 #include <algorithm>
 
 #include "ber/component_index.h"
+#include "ber/tags.h"
 #include "core/call.h"
+#include "core/memory/memory.h"
 
 namespace qorvun::ber {
 
@@ -105,6 +107,19 @@ ComponentSearch find_any_component(World& world, const TypeRef& type, uint16_t t
     if (const FieldRecord* const last = anyhow ? anyhow : openChoice)
         return {Found::Component, static_cast<size_t>(last - fields.data())};
     return {extensible(type.record()) ? Found::Extension : Found::Nothing, 0};
+}
+
+const uint8_t* alternatives_by_octet(World& world, const TypeRef& choice) {
+    constexpr size_t kOctets = 256;
+    auto* const alternatives = static_cast<uint8_t*>(memset(lasting_room(world, kOctets), 0, kOctets));
+    for (const TagOwner& owner : tag_owners(world, choice)) {
+        const size_t index = find_any_component(world, choice, owner.tag).index;
+        if (tag_number(owner.tag) >= kLongForm || index >= UINT8_MAX || removed(choice.fields()[index]))
+            continue;
+        for (const bool isConstructed : {false, true})
+            alternatives[short_identifier(owner.tag, isConstructed)] = static_cast<uint8_t>(index + 1);
+    }
+    return alternatives;
 }
 
 }  // namespace qorvun::ber

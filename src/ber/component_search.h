@@ -20,4 +20,7 @@ ComponentSearch find_next_component(const World& world, const TypeRef& type, siz
 // Among all components of a SET, or all alternatives of a CHOICE.
 ComponentSearch find_any_component(World& world, const TypeRef& type, uint16_t tag);
 
+// The alternative of a CHOICE that each of the 256 identifiers begins, from 1. 0: a search tells.
+const uint8_t* alternatives_by_octet(World& world, const TypeRef& choice);
+
 }  // namespace qorvun::ber

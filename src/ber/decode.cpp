@@ -13,7 +13,7 @@ Decoder::Decoder(World& world, DecodeCall& call)
       call_(call),
       position_(call.input.data()),
       checking_(!(world.mode.callFlags & NOCONSTRAIN)),
-      plans_(world, world.mode.tracing ? Manner::Nothing : Manner::AsStored) {}
+      plans_(world, world.mode.tracing ? Manner::Nothing : Manner::Decoding) {}
 
 Decoder::~Decoder() {
     call_.consumed = static_cast<uint64_t>(position_ - call_.input.data());
@@ -55,13 +55,17 @@ void Decoder::decode_PDU() {
 
 // A value without a parent is held by its address, as a component behind a pointer would be.
 Decoder::Target Decoder::outermost(const TypeRef& type, void** value) {
+    const DecodePlan& plan = plans_.known(type.index());
     if (behind_pointer(type.record())) {
         *value = dallcOut(world_, sizeof(void*));
-        return {&type.record(), static_cast<uint8_t*>(*value)};
+        return {&plan, static_cast<uint8_t*>(*value)};
     }
     auto* const held = new_work<TypeRecord>(world_, type.record());
     held->flags |= ZEQ_TYPE_BEHIND_POINTER;
-    return {held, reinterpret_cast<uint8_t*>(value)};
+    auto* const heldPlan = new_work<DecodePlan>(world_, plan);
+    heldPlan->behindPointer = true;
+    heldPlan->type = held;
+    return {heldPlan, reinterpret_cast<uint8_t*>(value)};
 }
 
 // A value of another PDU, or the outermost one.
@@ -70,7 +74,7 @@ const uint8_t* Decoder::decode_whole(Target target, const uint8_t* start, Header
     const auto tags = type.tags();
     Extent& extent = header.extent;
     const Restore outer(pdu_);
-    pdu_ = target.type;
+    pdu_ = target.plan->type;
     if (world_.mode.callFlags & IGNORE_PDU_TAG) {
         // The form of another tag says nothing, either; strings may have both.
         if (!isTagRead && tags.size() == 1 && !can_be_segmented(type) && !extent.is(Form::Indefinite))

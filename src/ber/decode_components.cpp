@@ -2,7 +2,7 @@
 #include <algorithm>
 
 #include "ber/component_search.h"
-#include "ber/decode_usual.h"
+#include "ber/decoder.h"
 #include "codec/components.h"
 #include "codec/element_sink.h"
 #include "codec/limits.h"
@@ -13,11 +13,6 @@ namespace qorvun::ber {
 
 // ---- components -------------------------------------------------------------------------------------------
 
-const uint8_t* Decoder::decode_inner(unsigned type, uint8_t* place, const uint8_t* start, Header header) {
-    const uint8_t* const behind = decode_usual(type, place, start, header.extent.end);
-    return behind ? behind : decode_further(type, place, start, header);
-}
-
 const uint8_t* Decoder::decode_component(const ValueRef& parent, Frame& frame, const FieldRecord& field,
                                          const uint8_t* at, Header header) {
     frame.enter(field, static_cast<unsigned>(&field - parent.type.fields().data()) + 1);
@@ -27,7 +22,7 @@ const uint8_t* Decoder::decode_component(const ValueRef& parent, Frame& frame, c
     }
     mark_present(field, parent.place, parent.type->fieldWidth);
     uint8_t* const place = parent.place + field.offset;
-    at = decode_inner(field.type, place, at, header);
+    at = decode_inner(target_of(field.type, place), at, header);
     note_decoded(world_, field, place);
     return at;
 }
@@ -71,59 +66,93 @@ const uint8_t* Decoder::pass_extension(const ValueRef& value, RelayedExtensions*
     return behind;
 }
 
-namespace {
-
-// Mandatory, OPTIONAL or with a DEFAULT, and nothing else.
-bool in_root_only(const FieldRecord& field) {
-    constexpr unsigned kRoles =
-        ZEQ_FIELD_DEFAULT | ZEQ_FIELD_ADDITION | ZEQ_FIELD_IN_GROUP | ZEQ_FIELD_REFERENCED;
-    const unsigned role = field.flags & kRoles;
-    return role <= ZEQ_FIELD_OPTIONAL || role == ZEQ_FIELD_DEFAULT;
-}
-
-}  // namespace
-
-// Most values have all components in the order of their type. Where one is different, the rest is left to the
-// functions below.
+// Most values have their components in the order of the type, though not all that it knows. Where anything is
+// different, the rest is left to the functions below.
 const uint8_t* Decoder::decode_components(Target target, const uint8_t* at, Extent extent) {
-    Frame frame(world_, target.type);
+    const TypeRecord& type = target.type();
+    Frame frame(world_, &type);
     require_constructed(extent);
     trace(type_of(target), at, extent);
     const NestingLevel nesting(world_, type_of(target).kind());
     const RelationScope scope(world_, type_of(target));
-    uint8_t* const place =
-        behind_pointer(*target.type) ? new_value(world_, slot_of(target)).place : target.place;
+    uint8_t* const place = new_place(target);
 
-    const FieldRecord* next = schema_.table->fields + target.type->first;
-    const FieldRecord* const end = next + target.type->count;
-    for (; next != end && in_root_only(*next); ++next) {
+    const FieldRecord* const first = schema_.table->fields + type.first;
+    const FieldRecord* const end = first + target.plan->plainComponents;
+    const FieldRecord* next = first;
+    unsigned absent = 0;  // the flags of all components that are
+    for (; next != end && at != extent.end; ++next) {
         frame.child = next;
         ++frame.number;
-        const uint8_t* behind = decode_usual(next->type, place + next->offset, at, extent.end);
+        const uint8_t* behind = decode_usual(target_of(next->type, place + next->offset), at, extent.end);
         if (!behind) {
-            Header header;
-            if (!read_short_header(at, extent.end, header) ||
-                !schema_.type(next->type).begins_with(header.extent.tag()))
-                break;
-            behind = decode_further(next->type, place + next->offset, at, header);
+            const FieldRecord* const found = find_due(type, next, end, *at, absent);
+            if (!found) break;
+            frame.enter(*found, static_cast<unsigned>(found - first) + 1);
+            behind = decode_due(target_of(found->type, place + found->offset), at, extent.end);
+            if (!behind) break;
+            next = found;
         }
         at = behind;
-        mark_present(*next, place, target.type->fieldWidth);
+        mark_present(*next, place, type.fieldWidth);
     }
-    if (next == end && at == extent.end && !extent.is(Form::Indefinite) && at != cutEnd_) return at;
-    const ValueRef value{type_of(target), place, !behind_pointer(*target.type)};
-    return value.type.kind() == Kind::Set ? decode_rest_of_set(value, frame, next, at, extent)
-                                          : decode_rest_of_seq(value, frame, next, at, extent);
+
+    if (at == extent.end && !extent.is(Form::Indefinite) && at != cutEnd_) {
+        constexpr unsigned kLookedAt = ZEQ_FIELD_ADDITION | ZEQ_FIELD_IN_GROUP | ZEQ_FIELD_REFERENCED;
+        const FieldRecord* const last = first + type.count;
+        const FieldRecord* rest = next;
+        for (; rest != last && !mandatory_in_root(*rest); ++rest) absent |= rest->flags;
+        if (rest == last && !(absent & kLookedAt)) {
+            if (absent & ZEQ_FIELD_REMOVED) zeq_setDEFAULT(world_, value_of(target, place));
+            return at;
+        }
+    }
+    const ValueRef value = value_of(target, place);
+    const Reached reached{next, at, !absent};
+    return value.type.kind() == Kind::Set ? decode_rest_of_set(value, frame, extent, reached)
+                                          : decode_rest_of_seq(value, frame, extent, reached);
 }
 
-const uint8_t* Decoder::decode_rest_of_seq(const ValueRef& value, Frame& frame, const FieldRecord* next,
-                                           const uint8_t* at, const Extent& extent) {
+// The component from `next` on that a value with this identifier is; those before it are absent. NULL when
+// that needs a closer look, such as in a SET, where all may still come.
+const FieldRecord* Decoder::find_due(const TypeRecord& type, const FieldRecord* next, const FieldRecord* end,
+                                     uint8_t identifier, unsigned& absent) {
+    const bool isSet = type.kind == ZEQ_KIND_SET;
+    for (; next != end; ++next) {
+        const DecodePlan& plan = plans_.known(next->type);
+        if (!plan.firstIdentifier) {
+            const bool begins = plan.form == Plan::Form::Any ||
+                                (plan.form == Plan::Form::Choice && plan.alternatives[identifier]);
+            return begins && !isSet ? next : nullptr;
+        }
+        if (((plan.firstIdentifier ^ identifier) & ~kConstructed) == 0) return next;
+        if (isSet || mandatory_in_root(*next)) return nullptr;
+        absent |= next->flags;
+    }
+    return nullptr;
+}
+
+// That component, unless its header is such that it may be a fault of the whole level.
+const uint8_t* Decoder::decode_due(Target component, const uint8_t* at, const uint8_t* limit) {
+    if (const uint8_t* const behind = decode_usual(component, at, limit)) return behind;
+    Header header;
+    if (!read_usual_header(at, limit, header)) return nullptr;
+    if (component.plan->form == Plan::Form::Any) {
+        position_ = at;
+        if (const uint8_t* const behind = decode_usual_string(component, at, header.extent.end))
+            return behind;
+    }
+    return decode_value(component, at, header.contents, header.extent);
+}
+
+const uint8_t* Decoder::decode_rest_of_seq(const ValueRef& value, Frame& frame, const Extent& extent,
+                                           const Reached& reached) {
+    auto [next, at, isComplete] = reached;
     const TypeRef& type = value.type;
     const std::span fields = type.fields();
     const FieldRecord* const end = fields.data() + fields.size();
     const FieldRecord* const holder = relay_holder(type);
     RelayedExtensions* kept = nullptr;
-    bool isComplete = true;
     for (Header header; (header = read_next(at, extent)).contents;) {
         const uint16_t tag = header.extent.tag();
         if (next == end || next == holder || !schema_.type(next->type).begins_with(tag)) {
@@ -147,8 +176,10 @@ const uint8_t* Decoder::decode_rest_of_seq(const ValueRef& value, Frame& frame, 
 }
 
 // Components of a SET may come in any order, so those that came are noted.
-const uint8_t* Decoder::decode_rest_of_set(const ValueRef& value, Frame& frame, const FieldRecord* next,
-                                           const uint8_t* at, const Extent& extent) {
+const uint8_t* Decoder::decode_rest_of_set(const ValueRef& value, Frame& frame, const Extent& extent,
+                                           const Reached& reached) {
+    const FieldRecord* next = reached.next;
+    const uint8_t* at = reached.at;
     const TypeRef& type = value.type;
     const std::span fields = type.fields();
     const FieldRecord* const end = fields.data() + fields.size();
@@ -191,28 +222,31 @@ const uint8_t* Decoder::decode_rest_of_set(const ValueRef& value, Frame& frame, 
 
 // An untagged CHOICE has the identifier of its alternative.
 const uint8_t* Decoder::decode_choice(Target target, const uint8_t* at, Extent extent) {
-    const ValueSlot slot = slot_of(target);
-    Frame frame(world_, &slot.type.record());
-    const TypeRef& type = slot.type;
+    const TypeRef type = type_of(target);
+    Frame frame(world_, &type.record());
     const bool isTagged = !type.tags().empty();
     if (isTagged) require_constructed(extent);
     trace(type, at, extent);
     const NestingLevel nesting(world_, Kind::Choice);
     const RelationScope scope(world_, type);
-    const ValueRef value = new_value(world_, slot);
+    uint8_t* const place = new_place(target);
 
     const uint8_t* const start = isTagged ? at : position_;
     const Header header = isTagged ? read_header(at, extent.end) : Header{at, extent};
-    at = decode_alternative(value, frame, start, header);
+    at = decode_alternative(target, place, frame, start, header);
     return isTagged ? close_wrapper(start, at, extent) : at;
 }
 
-const uint8_t* Decoder::decode_alternative(const ValueRef& choice, Frame& frame, const uint8_t* start,
-                                           Header header) {
-    const TypeRef& type = choice.type;
-    const ComponentSearch search = find_any_component(world_, type, header.extent.tag());
+inline const uint8_t* Decoder::decode_alternative(Target choice, uint8_t* place, Frame& frame,
+                                                  const uint8_t* start, const Header& header) {
+    const TypeRef type = type_of(choice);
+    const uint8_t* const numbers = choice.plan->alternatives;
+    const ComponentSearch search = numbers && numbers[*start]
+                                       ? ComponentSearch{Found::Component, numbers[*start] - 1u}
+                                       : find_any_component(world_, type, header.extent.tag());
     if (search.found == Found::Nothing) return pass_unexpected(type, frame, type->count, start, header);
-    if (search.found == Found::Extension) return pass_unknown_alternative(choice, start, header);
+    if (search.found == Found::Extension)
+        return pass_unknown_alternative(value_of(choice, place), start, header);
 
     const FieldRecord& field = type.fields()[search.index];
     const auto number = static_cast<unsigned>(search.index + 1);
@@ -221,9 +255,10 @@ const uint8_t* Decoder::decode_alternative(const ValueRef& choice, Frame& frame,
         report(world_, Row::RemovedField);
         return skip_unknown(start, header);
     }
-    zeq_set_uint(world_, choice.place, type->fieldWidth, number);
-    const uint8_t* const behind = decode_inner(field.type, choice.data(), start, header);
-    note_decoded(world_, field, choice.data());
+    zeq_set_uint(world_, place, type->fieldWidth, number);
+    const Target alternative = target_of(field.type, place + type->dataOffset);
+    const uint8_t* const behind = decode_inner(alternative, start, header);
+    note_decoded(world_, field, alternative.place);
     return behind;
 }
 
@@ -287,6 +322,7 @@ const uint8_t* Decoder::decode_elements(Target target, const uint8_t* at, Extent
 
     const uint64_t count = isArray ? count_elements(at, extent) : kNone;
     ElementSink elements(world_, slot, count == kNone ? kNone : std::min(count, limit), extent.end - at);
+    const DecodePlan& plan = plans_.known(slot.type->first);
     frame.kind = FrameKind::Elements;
     uint64_t came = 0, kept = 0;
     for (Header header; (header = read_next(at, extent)).contents;) {
@@ -298,8 +334,7 @@ const uint8_t* Decoder::decode_elements(Target target, const uint8_t* at, Extent
             at = skip_unknown(at, header);
         } else {
             uint8_t* const place = elements.add().place;
-            const uint8_t* const behind = decode_usual(slot.type->first, place, at, extent.end);
-            at = behind ? behind : decode_further(slot.type->first, place, at, header);
+            at = decode_inner({&plan, place}, at, header);
             ++kept;
         }
     }

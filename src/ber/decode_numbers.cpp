@@ -8,13 +8,6 @@ namespace qorvun::ber {
 
 // ---- INTEGER ----------------------------------------------------------------------------------------------
 
-// Up to eight octets as a number whose highest octet is the first one.
-uint64_t Decoder::left_aligned_at_end(Octets contents) {
-    uint64_t number = 0;
-    for (size_t i = 0; i < contents.size(); ++i) number |= uint64_t{contents[i]} << (56 - 8 * i);
-    return number;
-}
-
 // X.690 8.3.2: the first nine bits are neither all ones nor all zero. Returns the octets that matter.
 Decoder::Octets Decoder::shortest_integer(Octets contents, bool isUnsigned) {
     const auto is_needless = [isUnsigned](Octets octets) {

@@ -353,7 +353,7 @@ const uint8_t* Decoder::decode_contained(Target target, const uint8_t* at, Exten
         else
             zeqDecodeContainedType(world_, value, view, trace_level());
     } else {
-        const Target place{&type.record(), contained.string().place};
+        const Target place = target_of(type.index(), contained.string().place);
         if (isBits)
             decode_bits(place, string.contents);
         else

@@ -71,14 +71,24 @@ const uint8_t* Decoder::decode_contents(Target target, const uint8_t* at, Extent
 // first that hasn't been read.
 const uint8_t* Decoder::decode_tagged(Target target, size_t tag, const uint8_t* at, Extent extent) {
     const TypeRef type = type_of(target);
-    const std::span<const uint16_t> tags = type.tags();
-    if (tag >= tags.size() || (is_fixed_open_type(type.kind()) && tag >= wrappers_of(type)))
-        return decode_contents(target, at, extent);
-    const Header inner = read_wrapped(type, tags[tag], at, extent);
+    std::span<const uint16_t> tags = type.tags();
+    if (is_fixed_open_type(type.kind())) tags = tags.first(std::min(tags.size(), wrappers_of(type)));
+    // A level that the next one fills has nothing to close.
+    Header inner;
+    while (tag < tags.size() && extent.is(Form::Constructed) && extent.end != cutEnd_ &&
+           read_usual_header(at, extent.end, inner) && inner.extent.tag() == tags[tag] &&
+           inner.extent.end == extent.end) {
+        at = inner.contents;
+        extent = inner.extent;
+        ++tag;
+    }
+    if (tag >= tags.size()) return decode_contents(target, at, extent);
+
+    inner = read_wrapped(type, tags[tag], at, extent);
     const bool isExpected = inner.extent.tag() == tags[tag];
     const uint8_t* const behind =
         isExpected ? decode_tagged(target, tag + 1, inner.contents, inner.extent) : nullptr;
-    const Frame frame(world_, target.type);
+    const Frame frame(world_, target.plan->type);
     return close_wrapper(at, isExpected ? behind : skip_unknown(at, inner), extent, tag - 1);
 }
 

@@ -36,15 +36,24 @@ public:
 private:
     using Octets = std::span<const uint8_t>;
 
-    // Where a value goes: its type, and the place that its parent keeps for it. Two words, which stay in
-    // registers until a value needs more.
+    // Where a value goes: the plan of its type, and the place that its parent keeps for it. Two words, which
+    // stay in registers until a value needs more.
     struct Target {
-        const TypeRecord* type;
+        const DecodePlan* plan;
         uint8_t* place;
+        const TypeRecord& type() const { return *plan->type; }
     };
-    TypeRef type_of(Target target) const { return {schema_, target.type}; }
+    TypeRef type_of(Target target) const { return {schema_, target.plan->type}; }
     ValueSlot slot_of(Target target) const { return ValueSlot::in_parent(type_of(target), target.place); }
+    Target target_of(unsigned type, uint8_t* place) { return {&plans_.known(type), place}; }
     Target outermost(const TypeRef& type, void** value);
+    // Where the value itself begins, which may lie behind a pointer.
+    uint8_t* new_place(Target target) {
+        return behind_pointer(target.type()) ? new_value(world_, slot_of(target)).place : target.place;
+    }
+    ValueRef value_of(Target target, uint8_t* place) const {
+        return {type_of(target), place, !behind_pointer(target.type())};
+    }
 
     // The contents of a string in one piece.
     struct Joined {
@@ -66,20 +75,18 @@ private:
     Header read_wrapped(const TypeRef& type, uint16_t tag, const uint8_t* at, const Extent& extent);
     const uint8_t* decode_contents(Target target, const uint8_t* at, Extent extent);
 
-    // ---- usual values (ber/decode_usual.h)
+    // ---- usual values (ber/decode_usual.cpp)
 
     // The component or element that begins at `at`. Nothing is stored and NULL returned for one that needs a
     // second look, for whatever may be wrong, and for a value of another type.
-    const uint8_t* decode_usual(unsigned type, uint8_t* place, const uint8_t* at, const uint8_t* limit);
-    bool store_usual_number(const Plan& plan, uint8_t* place, Octets contents);
-    bool store_usual_string(const Plan& plan, unsigned type, uint8_t* place, Octets contents);
-    // Any other one, whose first identifier has been read. The next of its type may be usual.
-    const uint8_t* decode_further(unsigned type, uint8_t* place, const uint8_t* start, Header header) {
-        plans_.known(schema_, type);
-        return decode_value({schema_.table->types + type, place}, start, header.contents, header.extent);
+    const uint8_t* decode_usual(Target target, const uint8_t* at, const uint8_t* limit);
+    const uint8_t* decode_usual_number(Target target, const uint8_t* at, const uint8_t* end);
+    const uint8_t* decode_usual_string(Target target, const uint8_t* at, const uint8_t* end);
+    // Any one whose first identifier has been read.
+    const uint8_t* decode_inner(Target target, const uint8_t* start, const Header& header) {
+        const uint8_t* const behind = decode_usual(target, start, header.extent.end);
+        return behind ? behind : decode_value(target, start, header.contents, header.extent);
     }
-    [[gnu::noinline]] const uint8_t* decode_inner(unsigned type, uint8_t* place, const uint8_t* start,
-                                                  Header header);
 
     // ---- levels
 
@@ -104,7 +111,7 @@ private:
 
     template <auto Decode>
     [[gnu::noinline]] const uint8_t* decode_simple(Target target, const uint8_t* at, Extent extent) {
-        const Frame frame(world_, target.type);
+        const Frame frame(world_, target.plan->type);
         if (extent.is(Form::Primitive) && !world_.mode.tracing) [[likely]] {
             (this->*Decode)(target, {at, extent.end});
             return extent.end;
@@ -129,11 +136,14 @@ private:
     void decode_iso_time(Target target, Octets contents);
     void decode_bits(Target target, Octets contents);
 
+    // One to eight octets as a number whose highest octet is the first one.
     uint64_t left_aligned(Octets contents) const {
-        return inputEnd_ - contents.data() >= 8 ? __builtin_bswap64(load<uint64_t>(contents.data()))
-                                                : left_aligned_at_end(contents);
+        if (inputEnd_ - contents.data() >= 8) [[likely]]
+            return __builtin_bswap64(load<uint64_t>(contents.data()));
+        uint64_t number = 0;
+        for (const uint8_t octet : contents) number = number << 8 | octet;
+        return number << (64 - 8 * contents.size());
     }
-    static uint64_t left_aligned_at_end(Octets contents);
     Octets shortest_integer(Octets contents, bool isUnsigned);
     static Utf8Character wide_character(const TypeRef& type, Octets text);
     StringView bits_of(Octets contents);
@@ -170,20 +180,31 @@ private:
     // ---- components, alternatives, elements
 
     const uint8_t* decode_components(Target target, const uint8_t* at, Extent extent);
+    // What follows stays outside of that function, whose loop must keep its few variables in registers.
+    [[gnu::noinline]] const FieldRecord* find_due(const TypeRecord& type, const FieldRecord* next,
+                                                  const FieldRecord* end, uint8_t identifier,
+                                                  unsigned& absent);
+    [[gnu::noinline]] const uint8_t* decode_due(Target component, const uint8_t* at, const uint8_t* limit);
+    struct Reached {
+        const FieldRecord* next;
+        const uint8_t* at;
+        bool isComplete;  // up to there
+    };
+    [[gnu::noinline]] const uint8_t* decode_rest_of_seq(const ValueRef& value, Frame& frame,
+                                                        const Extent& extent, const Reached& reached);
+    [[gnu::noinline]] const uint8_t* decode_rest_of_set(const ValueRef& value, Frame& frame,
+                                                        const Extent& extent, const Reached& reached);
+
     const uint8_t* decode_component(const ValueRef& parent, Frame& frame, const FieldRecord& field,
                                     const uint8_t* at, Header header);
-    const uint8_t* decode_rest_of_seq(const ValueRef& value, Frame& frame, const FieldRecord* next,
-                                      const uint8_t* at, const Extent& extent);
-    const uint8_t* decode_rest_of_set(const ValueRef& value, Frame& frame, const FieldRecord* next,
-                                      const uint8_t* at, const Extent& extent);
     const uint8_t* pass_unexpected(const TypeRef& type, Frame& frame, size_t next, const uint8_t* start,
                                    Header header);
     const uint8_t* pass_extension(const ValueRef& value, RelayedExtensions*& kept, const uint8_t* start,
                                   Header header);
 
     const uint8_t* decode_choice(Target target, const uint8_t* at, Extent extent);
-    const uint8_t* decode_alternative(const ValueRef& choice, Frame& frame, const uint8_t* start,
-                                      Header header);
+    const uint8_t* decode_alternative(Target choice, uint8_t* place, Frame& frame, const uint8_t* start,
+                                      const Header& header);
     const uint8_t* pass_unknown_alternative(const ValueRef& choice, const uint8_t* start, Header header);
 
     const uint8_t* decode_elements(Target target, const uint8_t* at, Extent extent);
@@ -209,7 +230,7 @@ private:
     // ---- traces
 
     // The line of a value, up to its contents.
-    void trace(const TypeRef& type, const uint8_t* at, const Extent& extent) {
+    void trace(TypeRef type, const uint8_t* at, const Extent& extent) {
         if (world_.mode.tracing) [[unlikely]]
             trace_value(type, at, extent);
     }
@@ -232,7 +253,7 @@ private:
     const uint8_t* position_;          // the first identifier of the value being decoded
     const TypeRecord* pdu_ = nullptr;  // the innermost one
     const bool checking_;              // constraints
-    Plans plans_;
+    Plans<DecodePlan> plans_;
 };
 
 }  // namespace qorvun::ber

@@ -75,7 +75,7 @@ constexpr size_t kLongestHeaders = 20;
 }
 
 uint8_t* Encoder::encode_other(unsigned type, uint8_t* place, uint8_t* at) {
-    const Plan& plan = plans_.known(schema_, type);
+    const Plan& plan = plans_.known(type);
     uint8_t* const value = plan.behindPointer ? load<uint8_t*>(place) : place;
     if (value && plan.form == Plan::Form::Record) return encode_record(type, value, at);
     if (value && plan.form == Plan::Form::Array)

@@ -159,7 +159,7 @@ private:
     const bool canonical_;
     const bool checking_;  // constraints
     const bool plain_;     // neither indefinite lengths nor traces: the short way round
-    Plans plans_;
+    Plans<Plan> plans_;
     unsigned level_ = 0;              // of trace lines
     const char* text_ = nullptr;      // of the value whose trace line comes next
     std::optional<TraceLevel> held_;  // and of the stored encoding that it holds
@@ -182,7 +182,7 @@ inline Encoder::Encoder(World& world, Output& out, bool indefinite)
 
 inline uint8_t* Encoder::encode_whole(const ValueRef& value, uint8_t* at) {
     const unsigned type = value.type.index();
-    const Plan& plan = plans_.known(schema_, type);
+    const Plan& plan = plans_.known(type);
     if (plan.form != Plan::Form::Record || !value.place) return encode_type(value, at);
     return plan.behindPointer ? encode_other(type, value.place, at) : encode_record(type, value.place, at);
 }

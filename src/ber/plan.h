@@ -10,7 +10,9 @@ struct Plan {
     enum class Form : uint8_t {
         Unknown,  // not worked out yet
         Other,    // each value needs a closer look
-        Record,   // a SEQUENCE or SET whose components go out as they lie
+        Any,      // without a tag of its own, and for decoders only
+        Choice,   // likewise
+        Record,   // a SEQUENCE or SET; for encoders, one whose components go out as they lie
         Array,    // the same of elements
         Integer,
         Unsigned,
@@ -32,6 +34,16 @@ struct Plan {
     uint8_t limit = 0;  // so many octets or characters are usual; of terminated texts, with the NUL
 };
 
+// What decoders must know besides.
+struct DecodePlan : Plan {
+    uint8_t firstIdentifier = 0;   // 0: not all values have the same, or it has more than one octet
+    bool hasRules = false;         // for its characters, which are looked at while constraints are checked
+    bool endsWithCut = false;      // ends_with_cut()
+    uint16_t plainComponents = 0;  // so many of them, from the first on, are in the root and no more
+    const TypeRecord* type = nullptr;
+    const uint8_t* alternatives = nullptr;  // of a CHOICE: alternatives_by_octet()
+};
+
 constexpr uint8_t kUsualLength = 100;
 
 // What a call takes for usual; each manner has plans of its own, so that no value has to ask.
@@ -39,28 +51,35 @@ enum class Manner : uint8_t {
     AsStored,
     Sorting,     // DER
     Primitives,  // where constructed levels get indefinite lengths
-    Nothing,     // with trace lines
+    Decoding,
+    Nothing,  // with trace lines
 };
 
+template <class AnyPlan>
 class Plans {
 public:
     Plans(World& world, Manner manner)
-        : plans_(plans_of<Plan>(world, static_cast<unsigned>(manner))), manner_(manner) {}
+        : world_(world), plans_(plans_of<AnyPlan>(world, static_cast<unsigned>(manner))), manner_(manner) {}
 
     // Perhaps not known yet.
-    const Plan& operator[](unsigned type) const { return plans_[type]; }
+    const AnyPlan& operator[](unsigned type) const { return plans_[type]; }
 
-    const Plan& known(const Schema& schema, unsigned type) {
+    const AnyPlan& known(unsigned type) {
         if (plans_[type].form == Plan::Form::Unknown) [[unlikely]]
-            work_out(schema, type);
+            work_out(type);
         return plans_[type];
     }
 
 private:
-    void work_out(const Schema& schema, unsigned type);
+    void work_out(unsigned type);
 
-    Plan* plans_;
+    World& world_;
+    AnyPlan* plans_;
     Manner manner_;
 };
+template <>
+void Plans<Plan>::work_out(unsigned type);
+template <>
+void Plans<DecodePlan>::work_out(unsigned type);
 
 }  // namespace qorvun::ber

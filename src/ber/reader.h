@@ -65,16 +65,30 @@ protected:
         return true;
     }
 
+    // The same, or with a length in one or two octets more.
+    static bool read_usual_header(const uint8_t* at, const uint8_t* limit, Header& header) {
+        if (read_short_header(at, limit, header)) return true;
+        if (limit - at < 4) return false;
+        const unsigned more = at[1] - kIndefinite;
+        const uint32_t tagAndForm = kShortIdentifiers[at[0]];
+        if (!tagAndForm || more - 1 > 1) return false;
+        const unsigned length = more == 1 ? at[2] : at[2] << 8 | at[3];
+        at += 2 + more;
+        if (length > limit - at) return false;
+        header = {at, Extent(at + length, tagAndForm)};
+        return true;
+    }
+
     // The value that begins at `at`, in a level that ends at `limit`.
     Header read_header(const uint8_t* at, const uint8_t* limit) {
         Header header;
-        return read_short_header(at, limit, header) ? header : expand(read_long_header(at, limit), limit);
+        return read_usual_header(at, limit, header) ? header : expand(read_long_header(at, limit), limit);
     }
 
     // The next value of a constructed one. Without contents: there is none.
     Header read_next(const uint8_t* at, const Extent& level) {
         Header header;
-        if (read_short_header(at, level.end, header)) [[likely]]
+        if (read_usual_header(at, level.end, header)) [[likely]]
             return header;
         return has_more(at, level) ? expand(read_long_header(at, level.end), level.end) : Header{};
     }

@@ -104,6 +104,8 @@ TEST(BerDecodeComponents, Sets) {
 TEST(BerDecodeComponents, Choices) {
     const Type open = choice("C", {{"z", null().implicit(0)}}).extensible();
     const Type holder = sequence("Rec", {{"i", integer()}, {"c", open}, {"b", boolean()}});
+    const Type mayLack =
+        sequence("Rec", {{"i", integer(), optional}, {"c", open, optional}, {"b", boolean()}});
     const Type closed =
         choice("C", {{"i", integer()}, {"in", choice("D", {{"b", boolean()}, {"n", null()}})}});
     expect_decoded({
@@ -112,6 +114,8 @@ TEST(BerDecodeComponents, Choices) {
         {holder, "30 08 02 01 05 80 00 01 01 FF", "{i 5, c z : NULL, b TRUE}"},
         {holder, "30 09 02 01 05 81 01 00 01 01 FF",
          "{i 5, c NONE, b TRUE}"},  // an alternative of a later version
+        {mayLack, "30 03 01 01 FF", "{b TRUE}"},
+        {mayLack, "30 06 81 01 00 01 01 FF", "{c NONE, b TRUE}"},
     });
 }
 

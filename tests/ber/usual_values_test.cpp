@@ -1,6 +1,7 @@
-// Values whose type has a plan take a short way. The first one of each type doesn't, so a world that has
-// seen a message must answer as a new one does.
+// Values whose type has a plan take a short way, unless there are trace lines to print. Both ways must answer
+// alike.
 #include "ber/decode_cases.h"
+#include "support/printed.h"
 
 namespace qorvun::test {
 namespace {
@@ -21,23 +22,51 @@ struct UsualValues : testing::Test {
     const std::string value =
         "{small -2, wide 300, natural 40000, truth TRUE, nothing NULL, octets '4142'H, inside '43'H, "
         "text \"\xC3\xA9\", short \"ab\", list {{n 1}}, pick x : \"y\"}";
+
+    // With components that are absent, or have no tag of their own.
+    const Type inner = choice("In", {{"flag", boolean()}, {"all", sequence_of(null()).implicit(5)}});
+    const Type pick = choice("Pick", {{"n", integer().implicit(1)}, {"in", inner}}).extensible();
+    const Type ordered = sequence("Ordered", {{"a", integer().implicit(0), optional},
+                                              {"b", boolean().implicit(1), default_("TRUE")},
+                                              {"id", oid()},
+                                              {"pick", pick},
+                                              {"c", octets().tagged(2), optional},
+                                              {"picks", sequence_of(pick)},
+                                              {"time", utc_time(Store::Terminated).tagged(3)},
+                                              {"d", pick.tagged(4), optional},
+                                              {"any", any()},
+                                              {"x", integer().implicit(6), addition, optional}})
+                             .extensible();
+    const std::string orderedValue =
+        "{id {2 5 4}, pick in : flag : TRUE, picks {n : 5, in : all : {NULL}}, time \"260101000000Z\", "
+        "any '0500'H}";
 };
 
 TEST_F(UsualValues, AreReadAsAllOthers) {
-    TestWorld used({record}, {.links = kBerLinks});
-    used.use(ZEQ_DER);
-    const std::string encoding = used.encode(record, value);
-    ASSERT_EQ(used.decode(record, encoding), value);
-    for (size_t i = 0; i < hex(encoding).size(); ++i)
-        for (const uint8_t change : {0x01, 0x03, 0x20, 0x80, 0xFF}) {
-            std::vector<uint8_t> octets = hex(encoding);
-            octets[i] = change == 0xFF ? 0 : octets[i] ^ change;
-            TestWorld fresh({record}, {.links = kBerLinks});
-            fresh.use(ZEQ_DER);
-            ASSERT_EQ(used.decode(record, to_hex(octets)), fresh.decode(record, to_hex(octets)))
-                << to_hex(octets);
-            ASSERT_EQ(used->bytesConsumed, fresh->bytesConsumed) << to_hex(octets);
+    TestWorld world({record, ordered}, {.links = kBerLinks});
+    world.use(ZEQ_DER);
+    const auto expect_both_ways_alike = [&](const Type& type, const std::vector<uint8_t>& octets) {
+        const std::string value = world.decode(type, to_hex(octets));
+        const int code = world.code();
+        world->decodingFlags |= DEBUGPDU;
+        std::string traced;
+        printed(world, [&] { traced = world.decode(type, to_hex(octets)); });
+        world->decodingFlags &= ~DEBUGPDU;
+        ASSERT_EQ(world.code(), code) << to_hex(octets);  // decoding went on behind the first error
+        if (!code) {
+            ASSERT_EQ(traced, value) << to_hex(octets);
         }
+    };
+    for (const auto& [type, value] : {std::pair(record, value), {ordered, orderedValue}}) {
+        const std::vector<uint8_t> encoding = hex(world.encode(type, value));
+        ASSERT_EQ(world.decode(type, to_hex(encoding)), value);
+        for (size_t i = 0; i < encoding.size(); ++i)
+            for (const uint8_t change : {0x01, 0x03, 0x20, 0x80, 0xFF}) {
+                std::vector<uint8_t> octets = encoding;
+                octets[i] = change == 0xFF ? 0 : octets[i] ^ change;
+                expect_both_ways_alike(type, octets);
+            }
+    }
 }
 
 TEST_F(UsualValues, AreWrittenAsAllOthers) {
