@@ -39,10 +39,11 @@ ZEQ_API extern const char *const _zeq_xmlcstr_ctrl[32];
  *   such components decoded, and then they pass.
  * - With ZEQ_CHECK_STORED_XML an open type or ANY that is not balanced, or that zeqIsWellFormedXml
  *   refuses, is written as hexadecimal digits. XER asks that function about the whole text, without
- *   flags; E-XER about what would be copied, with ZEQ_XML_MARKUP. The flag does nothing under CXER, nor
- *   under XER for a deferred component or a type whose octets stay in the input. An UNTAGGED value
- *   has no place for digits, which is 0037E.
- * - Under E-XER the octets are always digits in an attribute, in a LIST and in an open type with BASE64.
+ *   flags; E-XER about what would be copied, with ZEQ_XML_MARKUP. The flag does nothing under CXER,
+ *   for a deferred component, nor under XER for a type whose octets stay in the input. Under E-XER an
+ *   UNTAGGED value has no place for digits, which is 0037E.
+ * - Under E-XER the octets are always digits in an attribute, in a LIST and in an open type with BASE64,
+ *   and so is a text in a deferred value that has no element of its own.
  *
  * JSON: the text must be one value by RFC 8259, or one member where it is relayed into an object, and
  * is not relayed when the decoder would take it for a known member or alternative. Else 0364S.

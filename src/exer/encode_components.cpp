@@ -199,10 +199,18 @@ bool Encoder::relays_elements(const ExerValueFrame& sequence, const EncodePlan& 
                                is_relayed_element);
 }
 
+// Whether there was one for its attributes: its own, or that of the USE-TYPE CHOICE of which it is a member.
+static bool has_start_tag(const ExerValueFrame& sequence) {
+    return sequence.name || (sequence.outer && has(sequence.outer->info, ZEQ_EXER_USE_TYPE));
+}
+
 void Encoder::write_relayed_elements(ExerValueFrame& holder, bool ownLines) {
     const bool inChoice = holder.outer->value.type.kind() == Kind::Choice;
     for (const DataBuffer& kept : kept_texts(holder)) {
-        if (!inChoice && !is_relayed_element(kept)) continue;
+        if (!inChoice && !is_relayed_element(kept)) {
+            if (!has_start_tag(*holder.outer)) fail(world_, Row::ValueMisencoded);
+            continue;
+        }
         if (ownLines) out_.new_line(holder.level + kXmlStep);
         holder.contents = {static_cast<const uint8_t*>(kept.value), kept.length};
         call(Variant::AnyElement, holder);

@@ -62,9 +62,12 @@ bool Encoder::write_stored_xml(ExerValueFrame& frame, std::span<const uint8_t> s
     if (flags_ & ZEQ_CHECK_STORED_XML &&
         !(xml.is_balanced() && zeqIsWellFormedXml(xml.text().data(), xml.text().size(), ZEQ_XML_MARKUP)))
         return false;
+    const bool isDeferred = is_fixed_open_type(frame.value.type.kind());
+    // In the element around it, a decoder takes such a text for digits.
+    if (isDeferred && !frame.name && xml.element_names().empty()) return false;
     if (!frame.name)
         check_bare_element(frame, xml);
-    else if (is_fixed_open_type(frame.value.type.kind()))
+    else if (isDeferred)
         check_deferred_element(frame, xml);
     xml.write(out_);
     if (frame.embedded) _zeq_eex_enc_embed_value(*frame.embedded);
@@ -77,10 +80,11 @@ void Encoder::encode_stored(ExerValueFrame& frame, std::span<const uint8_t> stor
                           !(frame.modes & (kInAttribute | kInList));
     if (mayBeXml && write_stored_xml(frame, stored)) return;
 
-    // No decoder looks for octets between the elements of other values.
-    if (stands_among_elements(frame)) fail(world_, Row::ValueMisencoded);
     // Octets bring no tags, as the XML in an open type with fixed contents does.
     const bool lacksTags = frame.name && is_fixed_open_type(frame.value.type.kind());
+    // No decoder looks for them between the elements of other values, and in such a type only with BASE64:
+    // digits would pass for the contents.
+    if (stands_among_elements(frame) || (lacksTags && !isBase64)) fail(world_, Row::ValueMisencoded);
     const size_t scope = prefixes_.height();
     if (lacksTags) {
         open_start_tag(frame, frame.name.local);

@@ -89,7 +89,9 @@ TEST(ExerDecode, DeferredValuesKeepTheirElementAndTheirPdu) {
 TEST(ExerDecode, DeferredValuesWithoutAnElementAreDigits) {
     const Type deferred = fixed_open_type(kNumber);
     expect_documents({{as_attribute(deferred.base64()), "{x '020105'H}", R"(<R x="AgEF"/>)"},
-                      {as_attribute(deferred), "{x '020105'H}", R"(<R x="020105"/>)"}});
+                      {as_attribute(deferred), "{x '020105'H}", R"(<R x="020105"/>)"},
+                      {sequence("R", {{"x", deferred, optional}}).use_nil(), "{x '35'H}", "<R>35</R>"},
+                      {choice("R", {{"x", deferred}, {"y", null()}}).use_type(), "x : '35'H", "<R>35</R>"}});
 
     const Type record = as_attribute(deferred);
     ExerWorld world({record, kNumber});

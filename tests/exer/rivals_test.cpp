@@ -90,6 +90,7 @@ TEST(ExerRivals, ARelayedElementIsNoComponent) {
           "{g {a NULL, c " + unknown("<admin/>") + "}}"},
          // A decoder would not be in the value that has it, or not look for it there.
          {sequence("R", {{"g", group({}).extensible()}}), "{g {" + relayed({"<z/>"}) + "}}"},
+         {growing({{"g", group({kA}).extensible()}}), "{g {a NULL, " + relayed({"k='1'"}) + "}}"},
          {sequence("R", {{"c", open}}), "{c " + unknown("<z/>") + "}"},
          {nillable(sequence("", {kAdmin})), "{c {}, " + relayed({"<z/>"}) + "}"},
          {nillable(utf8()), "{" + relayed({"<z/>"}) + "}"},

@@ -95,8 +95,7 @@ TEST(StoredXml, CannotCloseTheElementAroundIt) {
         const std::string inDigits = "<R><v>" + octets_of(text).substr(1, 2 * text.size()) + "</v></R>";
         for (const uint32_t rules : {ZEQ_XER, ZEQ_CXER, ZEQ_EXER}) {
             for (const Type& type : {open_type(), any(), fixed_open_type(kNumber)}) {
-                const bool isFixed = is_fixed_open_type(type.spec().kind);
-                const bool hasDigits = rules == ZEQ_EXER || (rules == ZEQ_XER && !isFixed);
+                const bool hasDigits = rules != ZEQ_CXER && !is_fixed_open_type(type.spec().kind);
                 EXPECT_EQ(sent(rules, type, text), "0037E");
                 EXPECT_EQ(sent(rules, type, text, ZEQ_CHECK_STORED_XML), hasDigits ? inDigits : "0037E");
             }
