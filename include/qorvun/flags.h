@@ -50,8 +50,8 @@ enum EncodingRules {
 
 /* A decoded value may take no more memory than zeqSetDecodingLength allows. */
 #define RESTRAIN 0x8u
-/* A bad address in a value gives ZEQ_MEMORY_FAULT and no crash. For that the call takes over SIGSEGV and
- * SIGBUS, which belong to the whole process. */
+/* A bad address in a value gives ZEQ_MEMORY_FAULT and no crash, also in calls that functions make meanwhile.
+ * For that the call takes over SIGSEGV and SIGBUS, which belong to the whole process. */
 #define TRAPPING 0x20000u
 #define NOTRAPPING 0x200u /* the setters keep it the inverse of TRAPPING */
 

@@ -162,6 +162,12 @@ void leave_call(World& world) {
 
 int run_call(World& world, const CallPlan& plan, CallBody body, void* state) {
     if (world.in_call()) return run_in_call(world, plan, body, state);
+    // A call on another world traps faults around this one, and would jump past its end.
+    if (!plan.trap && traps_faults()) [[unlikely]] {
+        CallPlan trapped = plan;
+        trapped.trap = true;
+        return run_call(world, trapped, body, state);
+    }
     const int code = run_from<FreshStart>(world, plan, body, state);
     if (world.forgetsAfterCall && !world.callsSetAside) [[unlikely]]
         change_table(world);

@@ -1,30 +1,39 @@
 #include "core/trap.h"
 
+#include <ucontext.h>
+
 #include <csetjmp>
 #include <csignal>
+#include <cstdlib>
 #include <mutex>
 
 #include "core/call.h"
 #include "core/frame.h"
 #include "core/restore.h"
+#include "qorvun/return_codes.h"
 
 namespace qorvun {
 
-namespace {
-
 struct Trap {
+    enum Report : uint8_t { None, AtFault, BehindJump };
+
     Trap(World* trapped, Trap* around)
-        : world(trapped), call(trapped ? trapped->openCalls : nullptr), outer(around) {}
+        : world(trapped),
+          call(trapped ? trapped->openCalls : nullptr),
+          path(trapped ? trapped->call.errorContext : nullptr),
+          outer(around) {}
 
     World* world;
     const OpenCallState* call;  // the innermost one that survives a jump to the target
+    const ContextFrame* path;   // and its path
     Trap* outer;
-    bool reporting = false;
+    Report report = None;
     sigjmp_buf target;
 };
 
-// A handler must not allocate, so the variable has its place from the start.
-[[gnu::tls_model("initial-exec")]] thread_local Trap* innermost = nullptr;
+constinit thread_local Trap* innermostTrap = nullptr;
+
+namespace {
 
 constexpr int kFaults[] = {SIGSEGV, SIGBUS};
 
@@ -44,8 +53,8 @@ void pass_on(int signal, siginfo_t* info, void* context) {
     }
 }
 
-// The frames of the fault are still alive here, so the message can name the path to the value. Codecs give
-// simple values no frame of their own, so the innermost one tells which component or element it was.
+// Codecs give simple values no frame of their own, so the innermost one tells which component or element it
+// was.
 void report_fault(World& world, int signal) {
     const int64_t number = signal;
     const Restore restore(world.call.errorContext);
@@ -62,19 +71,52 @@ void report_fault(World& world, int signal) {
     }
 }
 
-void on_fault(int signal, siginfo_t* info, void* context) {
-    Trap* trap = innermost;
-    if (!trap) return pass_on(signal, info, context);
-    int code = signal;
-    if (!trap->reporting) {
-        trap->reporting = true;
-        if (trap->world) report_fault(*trap->world, signal);
-        code = static_cast<int>(message(Row::MemoryViolation).returnCode);
+// The jump passes over calls that run inside the trapped one.
+[[noreturn]] void leave(Trap& trap, int code) {
+    if (trap.world)
+        while (trap.world->openCalls != trap.call) leave_call(*trap.world);
+    siglongjmp(trap.target, code);
+}
+
+[[noreturn]] void report_and_leave(int signal) {
+    Trap& trap = *innermostTrap;
+    report_fault(*trap.world, signal);
+    leave(trap, ZEQ_MEMORY_FAULT);
+}
+
+// When the handler returns, the thread goes on as if the faulting instruction had called `next`.
+void call_from_fault(ucontext_t& context, void (*next)(int), int argument) {
+    constexpr greg_t kRedZone = 128, kDirectionFlag = 0x400;
+    auto& registers = context.uc_mcontext.gregs;
+    registers[REG_RSP] = ((registers[REG_RSP] - kRedZone) & -16) - 8;  // where a return address would lie
+    registers[REG_RIP] = reinterpret_cast<greg_t>(next);
+    registers[REG_RDI] = argument;
+    registers[REG_EFL] &= ~kDirectionFlag;
+    if (const fpregset_t x87 = context.uc_mcontext.fpregs) x87->ftw = 0;  // its stack is empty
+}
+
+// Whether the thread has used up its stack. Memory that isn't there begins near the stack pointer then.
+bool lacks_stack(const siginfo_t& info, const ucontext_t& context) {
+    constexpr greg_t kLargestFrame = 64 * 1024;
+    return std::abs(reinterpret_cast<greg_t>(info.si_addr) - context.uc_mcontext.gregs[REG_RSP]) <
+           kLargestFrame;
+}
+
+// A report reads the path to the value from the frames of the fault, calls hooks and prints, for which a
+// signal stack may be too small. So it is made when the handler has returned, below those frames; or behind
+// the jump, without the path, if the thread has no stack left.
+void on_fault(int signal, siginfo_t* info, void* address) {
+    Trap* const trap = innermostTrap;
+    if (!trap) return pass_on(signal, info, address);
+    if (!trap->world) leave(*trap, ZEQ_MEMORY_FAULT);
+    auto& context = *static_cast<ucontext_t*>(address);
+    if (trap->report != Trap::BehindJump && lacks_stack(*info, context)) {
+        trap->report = Trap::BehindJump;
+        leave(*trap, -signal);
     }
-    // The jump passes over calls that run inside the trapped one.
-    if (trap->world)
-        while (trap->world->openCalls != trap->call) leave_call(*trap->world);
-    siglongjmp(trap->target, code);
+    if (trap->report != Trap::None) leave(*trap, signal);
+    trap->report = Trap::AtFault;
+    call_from_fault(context, report_and_leave, signal);
 }
 
 class Handlers {
@@ -102,23 +144,24 @@ public:
 // Stands alone, since a jump back leaves the variables of the function that called sigsetjmp uncertain.
 [[gnu::noinline]] int run_to_target(Trap& trap, TrappedBody body, void* state) {
     const int code = sigsetjmp(trap.target, 0);
-    return code ? code : body(state);
+    if (code == 0) return body(state);
+    if (code > 0) return code;
+    trap.world->call.errorContext = trap.path;
+    trap.world->mode.positions = {};  // their reader has gone, too
+    report_fault(*trap.world, -code);
+    return ZEQ_MEMORY_FAULT;
 }
 
 }  // namespace
 
 int run_trapped(World* world, TrappedBody body, void* state) {
     const Handlers handlers;
-    Trap trap(world, innermost);
-    innermost = &trap;
+    Trap trap(world, innermostTrap);
+    innermostTrap = &trap;
     struct Leave {
-        ~Leave() { innermost = innermost->outer; }
+        ~Leave() { innermostTrap = innermostTrap->outer; }
     } const leave;
     return run_to_target(trap, body, state);
-}
-
-bool traps_faults() {
-    return innermost;
 }
 
 }  // namespace qorvun

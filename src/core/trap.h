@@ -16,7 +16,13 @@ using TrappedBody = int (*)(void* state);
 // body runs then.
 int run_trapped(World* world, TrappedBody body, void* state);
 
+struct Trap;
+// A handler must not allocate, so the variable has its place from the start.
+[[gnu::tls_model("initial-exec")]] extern constinit thread_local Trap* innermostTrap;
+
 // Whether this thread runs inside a trapped body.
-bool traps_faults();
+inline bool traps_faults() {
+    return innermostTrap;
+}
 
 }  // namespace qorvun

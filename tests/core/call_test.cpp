@@ -162,6 +162,64 @@ TEST(Traps, AFaultInTheReportEndsTheCallToo) {
     expect_at_rest(world.core());
 }
 
+// Calls a function on a thread with a signal stack of 8 KB, which was usual for long, above a page that
+// nobody may touch.
+template <class Function>
+void with_small_signal_stack(Function function) {
+    constexpr size_t kPage = 4096, kStack = 8192;
+    void* const room =
+        mmap(nullptr, kPage + kStack, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+    mprotect(room, kPage, PROT_NONE);
+    std::thread([&] {
+        const stack_t own{static_cast<char*>(room) + kPage, 0, kStack};
+        sigaltstack(&own, nullptr);
+        function();
+    }).join();
+    munmap(room, kPage + kStack);
+}
+
+TEST(Traps, ReportOnTheStackOfTheCall) {
+    with_small_signal_stack([] {
+        TestWorld world({integer()});
+        world->runtimeContext->errorHook = [](ZeqGlobal*) -> int {
+            volatile char large[16 * 1024];
+            return large[0] = 0;
+        };
+        EXPECT_EQ(run_call(world.core(), kTrapped, fault), 14);
+    });
+}
+
+// NOLINTNEXTLINE(misc-no-recursion)
+[[gnu::noinline]] int recurse(volatile const char* outer) {
+    volatile char room[500];
+    room[0] = outer[0];
+    return recurse(room) + room[0];
+}
+
+TEST(Traps, ReportTheEndOfTheStackToo) {
+    with_small_signal_stack([] {
+        TestWorld world({integer()});
+        for (int i = 0; i < 2; ++i) {
+            EXPECT_EQ(run_call(world.core(), kTrapped, walk([](World&) { return recurse(""); })), 14);
+            EXPECT_EQ(world.message(), "E0014S: A memory-violation error occurred, signal 11.");
+            expect_at_rest(world.core());
+        }
+    });
+}
+
+TEST(Traps, CloseACallOfAnotherWorldThatTrapsNothing) {
+    TestWorld outer({integer()}), inner({integer()});
+    int code = 0;
+    EXPECT_EQ(run_call(outer.core(), kTrapped,
+                       [&](World&) {
+                           code = run_call(inner.core(), {.operation = ZEQ_ENCODING}, walk(fault));
+                           return 0;
+                       }),
+              0);
+    EXPECT_EQ(code, 14);
+    expect_at_rest(inner.core());
+}
+
 // A fault on a thread that traps nothing goes to whoever handled it before.
 TEST(Traps, LeaveOtherFaultsToOthers) {
     static thread_local int heard = 0;
