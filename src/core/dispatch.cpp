@@ -55,11 +55,16 @@ void begin(World& world, bool nested) {
     if (!nested) world.record->messageBuffer[0] = 0;
 }
 
-// What a debug hook prints may reach a function of the application, for which the call still runs.
+// What a debug hook prints may reach a function of the application, for which the call still runs. What it
+// can't print says nothing of the call that it is for.
 template <class Hook>
-void debug(World& world, RunningOperation operation, Hook hook) {
+void debug(World& world, RunningOperation operation, uint32_t flags, Hook hook) {
     if (!world.debugFlags || world.in_call()) return;
-    run_call(world, {.operation = operation, .isService = true}, [&](World&) {
+    const CallPlan plan{.operation = operation,
+                        .trap = (flags & TRAPPING) != 0,
+                        .errorRoutine = raise_quietly,
+                        .isService = true};
+    run_call(world, plan, [&](World&) {
         world.messageOf = MessageOf::ThisCall;
         hook(world.debugHooks);
         return 0;
@@ -76,11 +81,11 @@ bool imposes_flags(const World& world) {
     ZeqGlobal* const record = world.record;
     const ImposedSettings imposed(world);
     if (is_canonical_per(*record)) add_canonical_flags(record->encodingFlags, flags);
-    debug(world, ZEQ_ENCODING, [&](const DebugHooks& hooks) {
+    debug(world, ZEQ_ENCODING, flags, [&](const DebugHooks& hooks) {
         hooks.encodePre(record, pdunum, value, &flags, output->value, output->length);
     });
     const int code = encode(record, pdunum, value, output, flags);
-    debug(world, ZEQ_ENCODING,
+    debug(world, ZEQ_ENCODING, flags,
           [&](const DebugHooks& hooks) { hooks.encodePost(record, code, output->value, output->length); });
     return code;
 }
@@ -90,10 +95,10 @@ bool imposes_flags(const World& world) {
     ZeqGlobal* const record = world.record;
     const ImposedSettings imposed(world);
     if (is_canonical_per(*record)) add_canonical_flags(record->decodingFlags, flags);
-    debug(world, ZEQ_DECODING,
+    debug(world, ZEQ_DECODING, flags,
           [&](const DebugHooks& hooks) { hooks.decodePre(record, input->value, input->length, &flags); });
     const int code = decode(record, pdunum, input, value, flags);
-    debug(world, ZEQ_DECODING,
+    debug(world, ZEQ_DECODING, flags,
           [&](const DebugHooks& hooks) { hooks.decodePost(record, code, *pdunum, value); });
     return code;
 }

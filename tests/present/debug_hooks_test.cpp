@@ -106,6 +106,22 @@ TEST_F(DebugFlags, ShowNothingOfACallThatOnlyMeasures) {
     EXPECT_EQ(encoding(kAll), "");
 }
 
+TEST(DebugFlagsOfTrappingCalls, PassOverWhatCantBeRead) {
+    TestWorld world({octets()}, {.links = {zeqLinkBer}});
+    zeqSetDebugFlags(world, ZEQ_DEBUG_ENCODER_INPUT | ZEQ_DEBUG_DECODER_INPUT);
+    void* const nowhere = reinterpret_cast<void*>(8);
+    DataBuffer bad{5, nowhere}, output{};
+    zeqSetEncodingFlags(world, TRAPPING);
+    EXPECT_EQ(printed(world, [&] { EXPECT_EQ(zeqEncode(world, 1, &bad, &output), 14); }),
+              "The input to the encoder:\n\nvalue <anonymous> ::= '");
+    zeqSetEncodingFlags(world, 0);
+    zeqSetDecodingFlags(world, TRAPPING);
+    int pdu = 1;
+    void* value = nullptr;
+    EXPECT_EQ(printed(world, [&] { EXPECT_EQ(zeqDecode(world, &pdu, &bad, &value), 14); }),
+              "The input to the decoder:\n\n");
+}
+
 TEST(DebugFlagsOfNestedCalls, ShowThePartsOnceAmongTheWhole) {
     const Type rec = sequence("Rec", {{"c", containing(boolean())}});
     TestWorld world({rec}, {.links = {zeqLinkBer, zeqLinkDer}});
