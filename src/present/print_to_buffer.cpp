@@ -51,15 +51,19 @@ int zeqPrintPDUToBuffer(ZeqGlobal* record, int pdunum, void* value, DataBuffer* 
     PrintCapture measured{nullptr, 0};
     if (const int code = print_into(*world, measured, pdunum, value)) return code;
     const uint64_t needed = measured.size + 1;
-    const bool onlyMeasures = output->length == 1;
-    if (!onlyMeasures) {
-        output->value = zeqGetMemory(record, needed);
-        if (!output->value) return ZEQ_OUT_OF_MEMORY;
+    if (output->length == 1) {
+        output->length = needed;
+        return 0;
     }
-    output->length = needed;
-    if (onlyMeasures) return 0;
-    PrintCapture allocated{static_cast<char*>(output->value), needed};
-    return print_into(*world, allocated, pdunum, value);
+    PrintCapture allocated{static_cast<char*>(zeqGetMemory(record, needed)), needed};
+    if (!allocated.text) return ZEQ_OUT_OF_MEMORY;
+    // A display function may give another text than before.
+    if (const int code = print_into(*world, allocated, pdunum, value)) {
+        zeqFreeMemory(record, allocated.text);
+        return code;
+    }
+    *output = {allocated.size + 1, allocated.text};
+    return 0;
 }
 
 uint64_t zeqDeterminePDUBufferLength(ZeqGlobal* record, int pdunum, void* value) {

@@ -391,5 +391,27 @@ TEST(PrintToBuffer, FillsTheCallersBufferOrAllocatesOne) {
     EXPECT_EQ(print(world, value), text);
 }
 
+TEST(PrintToBuffer, GivesAWholeTextOrNoneWhenADisplayFunctionChangesItsMind) {
+    static std::vector<const char*> texts;
+    const auto display = [](ZeqGlobal* world, char*) {
+        zeqPrint(world, "%s", texts.back());
+        texts.pop_back();
+    };
+    UserFunctionTable functions[] = {nullptr, reinterpret_cast<UserFunctionTable>(+display)};
+    const Type shown = integer().named("\x10\x40\x01Shown");
+    TestWorld world({shown});
+    zeqInitUserFunctions(world, functions);
+    void* const value = world.make(shown, "5");
+    DataBuffer buffer{};
+    texts = {"longer", "short"};
+    EXPECT_EQ(zeqPrintPDUToBuffer(world, 1, value, &buffer), ZEQ_BUFFER_TOO_SMALL);
+    EXPECT_EQ(buffer.value, nullptr);
+    texts = {"short", "longer"};
+    EXPECT_EQ(zeqPrintPDUToBuffer(world, 1, value, &buffer), 0);
+    EXPECT_EQ(std::string(static_cast<char*>(buffer.value), buffer.length),
+              std::string("value Shown ::= short\n") + '\0');
+    zeqFreeMemory(world, buffer.value);
+}
+
 }  // namespace
 }  // namespace qorvun::test
