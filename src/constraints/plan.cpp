@@ -2,6 +2,7 @@
 #include "constraints/plan.h"
 
 #include "core/plans.h"
+#include "core/restore.h"
 #include "model/constraints.h"
 
 namespace qorvun {
@@ -37,21 +38,25 @@ Plans::Plans(World& world, Manner manner, bool thorough)
       manner_(manner),
       thorough_(thorough) {}
 
+// A plan appears when it is complete. Until then a memory hook may make a call that makes it, too, and others
+// may point to it already.
 void Plans::make(Plan& plan, const TypeRef& type) {
-    // When memory runs out the plan is to be made again, also for those that already point to it.
-    struct Unfinished {
-        Plan& plan;
-        ~Unfinished() {
-            if (plan.inside == Plan::Planning) plan.inside = Plan::Unplanned;
-        }
-    } const unfinished{plan};
-    plan.inside = Plan::Planning;
+    for (const InMaking* other = inMaking_; other; other = other->outer)
+        if (other->plan == &plan) return;
     plan.type = type;
+    const InMaking own{&plan, inMaking_};
+    const Restore outer(inMaking_);
+    inMaking_ = &own;
+    plan = work_out(type);
+}
 
+Plan Plans::work_out(const TypeRef& type) {
+    Plan plan;
+    plan.type = type;
     if (manner_ != Manner::UserOnly && !checkEligibility(type)) {
         plan.own.form = Test::Always;
         plan.inside = Plan::Nothing;
-        return;
+        return plan;
     }
     const Plan::Inside inside = inside_of(type);
     if (!thorough_) find_short_form(world_, plan, manner_);
@@ -65,6 +70,7 @@ void Plans::make(Plan& plan, const TypeRef& type) {
     plan.isFlat = plan.inside == Plan::Components && !plan.opensScope && !plan.lookup &&
                   plan.own.form == Test::Always && plan.own.follows == behind_pointer(type.record()) &&
                   std::ranges::all_of(plan.steps, isTest);
+    return plan;
 }
 
 Step Plans::step_to(const TypeRef& type) {

@@ -88,16 +88,7 @@ struct Step {
 
 struct Plan {
     // What lies inside of a value and has to be visited.
-    enum Inside : uint8_t {
-        Unplanned,
-        Planning,
-        Nothing,
-        Components,
-        Alternative,
-        Elements,
-        Contained,
-        Deferred
-    };
+    enum Inside : uint8_t { Unplanned, Nothing, Components, Alternative, Elements, Contained, Deferred };
 
     Inside inside = Unplanned;
     bool opensScope = false;
@@ -127,7 +118,13 @@ public:
     }
 
 private:
+    struct InMaking {
+        const Plan* plan;
+        const InMaking* outer;
+    };
+
     void make(Plan& plan, const TypeRef& type);
+    Plan work_out(const TypeRef& type);
     Step step_to(const TypeRef& type);
     Step step_to(const TypeRef& parent, const FieldRecord& field);
     std::span<const Step> steps_inside(const TypeRef& type, Plan::Inside inside);
@@ -136,6 +133,7 @@ private:
     Plan* plans_;
     Manner manner_;
     bool thorough_;
+    const InMaking* inMaking_ = nullptr;  // innermost
 };
 
 // Gives a plan the test or the lookup for what its type's own list and the checks of its kind demand.

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "qorvun/exer.h"
 
@@ -22,9 +23,8 @@ bool copy_namespace_table(World& world, const World& source) {
 }
 
 void release_namespace_table(World& world) {
-    if (world.namespaceTable) world.internalFree(world.namespaceTable);
-    world.namespaceTable = nullptr;
     world.namespacePrefixCounter = nullptr;
+    if (void* const rows = std::exchange(world.namespaceTable, nullptr)) world.internalFree(rows);
 }
 
 const char* prefix_stem(const World& world) {

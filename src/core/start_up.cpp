@@ -89,12 +89,11 @@ World* allocate_world(ZeqGlobal* record, const ControlTable& table, void* (*take
 }
 
 void free_world(World& world) {
-    ZeqGlobal* record = world.record;
+    world.record->runtimeContext = nullptr;  // first, so that the free function can't call into half a world
     free_ext_errMsg(world);
     release_namespace_table(world);
     release_lasting_pieces(world);
     world.internalFree(world.memory);
-    record->runtimeContext = nullptr;
 }
 
 // The rules that a control table was made for, until generated code names them itself.
@@ -150,12 +149,13 @@ int zeqinit(ZeqGlobal* record, ControlTable* table) {
 void zeqterm(ZeqGlobal* record) {
     if (!record || !record->controlTable) return;
     if (World* world = world_of(record)) {
-        zeqCloseTraceFile(record);
-        record->printFunction = world->savedPrintFunction;
-        if (world->terminationHook) world->terminationHook(record);
+        // The free hook first: it may make calls, which need a whole world.
         release_loose_pieces(*world);
         while (world->stackBlocks) release_listed_piece(*world, world->stackBlocks, world->stackBlocks + 1);
         restore_memory_hooks(*world);
+        zeqCloseTraceFile(record);
+        record->printFunction = world->savedPrintFunction;
+        if (world->terminationHook) world->terminationHook(record);
         free_world(*world);
     }
     record->controlTable = nullptr;

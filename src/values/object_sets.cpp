@@ -96,8 +96,7 @@ void release_sets(const World& world, ObjectSetRecord* sets) {
 
 void zeqFreeInfoObjectSetMemory(ZeqGlobal* record) {
     World& world = *world_of(record);
-    release_sets(world, const_cast<ObjectSetRecord*>(world.objectSetTable));
-    world.objectSetTable = nullptr;
+    release_sets(world, const_cast<ObjectSetRecord*>(std::exchange(world.objectSetTable, nullptr)));
 }
 
 bool copy_list(const World& world, ObjectSetRecord& set, const InfoObjectNode* original) {
@@ -120,8 +119,8 @@ bool make_room_in_index(const World& world, ObjectSetRecord& set) {
     const size_t capacity = count_objects(set) + 1;
     void* const memory = world.internalMalloc(KeyIndex::size_for(capacity));
     if (!memory) return false;
-    if (set.index) world.internalFree(set.index);
-    set.index = make_index(world, set, *field, memory, capacity);
+    void* const full = std::exchange(set.index, make_index(world, set, *field, memory, capacity));
+    if (full) world.internalFree(full);
     return true;
 }
 

@@ -227,16 +227,22 @@ TEST(Checker, ChecksAPartOfAValueInsideOfACall) {
     EXPECT_EQ(check("{a 1, list {8}}"), 17);
 }
 
-// Plans that were being made when memory ran out are made again.
-TEST(Checker, SurvivesLackOfMemory) {
+// Its plan takes scratch from the memory hooks.
+Type wide_node() {
     std::vector<Member> components = {{"next", ref("Node").pointer().tagged(99), optional}};
     for (unsigned i = 0; i < 60; ++i)
         components.emplace_back("t" + std::to_string(i), ia5().size(0, 1).implicit(i), optional);
-    const Type node = sequence("Node", components);
+    return sequence("Node", components);
+}
+constexpr auto kGoodNode = "{next {t59 \"a\"}}", kBadNode = "{next {t59 '80'H}}";
+
+// Plans that were being made when memory ran out are made again.
+TEST(Checker, SurvivesLackOfMemory) {
+    const Type node = wide_node();
     for (uint64_t k = 1;; ++k) {
         TestWorld world({node}, {.links = kChecked});
-        void* const good = world.make(node, "{next {t59 \"a\"}}");
-        void* const bad = world.make(node, "{next {t59 '80'H}}");
+        void* const good = world.make(node, kGoodNode);
+        void* const bad = world.make(node, kBadNode);
         world.fail_allocation(k);
         const int code = zeqCheckConstraints(world, 1, good);
         world.fail_allocation(0);
@@ -247,6 +253,26 @@ TEST(Checker, SurvivesLackOfMemory) {
         }
         ASSERT_EQ(code, 17);
     }
+}
+
+TEST(Checker, MayBeAskedByAMemoryHookWhileAPlanIsMade) {
+    static void* bad;
+    static std::vector<int> codes;
+    static bool isAsking = false;
+    const Type node = wide_node();
+    TestWorld world({node}, {.links = kChecked});
+    void* const good = world.make(node, kGoodNode);
+    bad = world.make(node, kBadNode);
+    const FreeMemoryHook release = [](ZeqGlobal* w, void* address) {
+        w->freeFn(address);
+        if (std::exchange(isAsking, true)) return;
+        codes.push_back(zeqCheckConstraints(w, 1, bad));
+        isAsking = false;
+    };
+    zeqSetUserMallocFreeRealloc(world, world->getMemory, release, nullptr);
+    EXPECT_EQ(zeqCheckConstraints(world, 1, good), 0);
+    EXPECT_GT(codes.size(), 0u);
+    EXPECT_EQ(codes, std::vector<int>(codes.size(), 72));
 }
 
 }  // namespace

@@ -42,6 +42,15 @@ void display(ZeqGlobal* world, char* text) {
 UserFunctionTable functions[] = {nullptr, reinterpret_cast<UserFunctionTable>(own_text),
                                  reinterpret_cast<UserFunctionTable>(display)};
 
+// A memory hook must leave the settings as they were.
+void enter_from_memory_hook(ZeqGlobal* world) {
+    const uint32_t rules = zeqGetEncodingRules(world);
+    const uint64_t encodingFlags = zeqGetEncodingFlags(world), decodingFlags = zeqGetDecodingFlags(world);
+    enter();
+    zeqSetEncodingRules(world, rules);
+    zeqSetEncodingFlags(world, encodingFlags), zeqSetDecodingFlags(world, decodingFlags);
+}
+
 std::string hookedText;
 int print_hook(ZeqGlobal*, const char* format, va_list arguments) {
     if (!meanwhile) return 0;  // what the inner call prints
@@ -69,10 +78,12 @@ const Type kTexts =
     sequence("Texts", {{"a", kOwnText}, {"b", containing(kOwnText, ZEQ_JSON)}, {"c", kShown}});
 const Type kBits = containing(kDigit, ZEQ_PER_UNALIGNED, bits()).named("Bits");
 const Type kUserField = open_type().named("UserField");
+const Type kOctets = octets().named("Octets");
+const Type kLong = sequence("Long", {{"a", containing(kOctets)}, {"b", containing(kOctets)}});
 
 struct Stage : TestWorld {
     Stage()
-        : TestWorld({kDigit, kWaiting, kChecked, kTexts, kOwnText, kUserField, kBits},
+        : TestWorld({kDigit, kWaiting, kChecked, kTexts, kOwnText, kUserField, kBits, kOctets, kLong},
                     {.links = {zeqLinkBer, link_per, link_json, zeqLinkConstraint, zeqLinkCmpValue}}) {
         zeqInitUserFunctions(*this, functions);
         zeqSetFlags(*this, AUTOMATIC_ENCDEC);
@@ -180,14 +191,22 @@ const Act kFunctions[] = {
     {"memory hook, behind the last bit",
      [](Stage& w) {
          const GetMemoryHook hook = [](ZeqGlobal* world, uint64_t size) {
-             const uint32_t rules = zeqGetEncodingRules(world);
-             const uint64_t flags = zeqGetFlags(world);
-             enter();
-             zeqSetEncodingRules(world, rules), zeqSetFlags(world, flags);
+             enter_from_memory_hook(world);
              return world->mallocFn(size);
          };
          zeqSetUserMallocFreeRealloc(w, hook, w->freeMemory, nullptr);
          return w.encode(kBits, "CONTAINING 3");
+     }},
+    {"memory hook, when scratch has gone back",
+     [](Stage& w) {
+         const FreeMemoryHook hook = [](ZeqGlobal* world, void* address) {
+             world->freeFn(address);
+             enter_from_memory_hook(world);
+         };
+         zeqSetUserMallocFreeRealloc(w, w->getMemory, hook, nullptr);
+         w.use(ZEQ_PER_ALIGNED);
+         const std::string octets = "CONTAINING '" + std::string(40'000, '5') + "'H";
+         return w.decode(kLong, w.encode(kLong, "{a " + octets + ", b " + octets + "}"));
      }},
     {"decode hook, when it has delivered",
      [](Stage& w) {

@@ -9,6 +9,7 @@
 #include <cstring>
 #include <limits>
 #include <string>
+#include <utility>
 
 #include "core/application_call.h"
 #include "core/call.h"
@@ -243,8 +244,7 @@ void add_position(MessageText& out, const World& world) {
 }  // namespace
 
 void free_ext_errMsg(World& world) {
-    if (world.longMessage) world.internalFree(world.longMessage);
-    world.longMessage = nullptr;
+    if (char* const message = std::exchange(world.longMessage, nullptr)) world.internalFree(message);
 }
 
 Verdict verdict_on(const World& world, Row row) {

@@ -45,10 +45,9 @@ void* lasting_room(World& world, size_t size) {
 }
 
 void release_lasting_pieces(World& world) {
-    for (void* chunk = world.lasting.chunks; chunk;)
-        world.internalFree(std::exchange(chunk, *static_cast<void**>(chunk)));
-    world.lasting = {};
+    void* chunk = std::exchange(world.lasting, {}).chunks;
     world.plans = nullptr;
+    while (chunk) world.internalFree(std::exchange(chunk, *static_cast<void**>(chunk)));
 }
 
 void openWork(World& world) {
@@ -91,14 +90,16 @@ void* take_work_chunk(World& world, size_t size) {
     return work_room(world, size);
 }
 
-void release_work_chunks(World& world, const WorkChunk* kept) {
+void release_work_chunks(World& world, const WorkMark& mark) {
     WorkMemory& work = world.work;
-    while (work.mark.chunk != kept) {
-        WorkChunk* chunk = work.mark.chunk;
-        work.mark.chunk = chunk->older;
+    while (work.mark.chunk != mark.chunk) {
+        WorkChunk* const chunk = work.mark.chunk;
+        WorkChunk* const older = chunk->older;
+        // First, since the free hook may make calls, which take their scratch behind the mark.
+        work.end = older ? older->end : work.own + sizeof work.own;
+        work.mark = {older, older == mark.chunk ? mark.next : work.end};
         release_with_header(world, chunk);
     }
-    work.end = kept ? kept->end : work.own + sizeof work.own;
 }
 
 void* take_listed_piece(World& world, LoosePiece*& newest, size_t size, bool avoidsPools) {
@@ -138,9 +139,9 @@ void grow_records(World& world) {
     const uint32_t capacity = 2 * decoded.capacity;
     auto** grown = static_cast<void**>(mallocCall(world, capacity * sizeof(void*)));
     std::copy_n(decoded.pieces, decoded.count, grown);
-    if (decoded.pieces != decoded.own) free_call(world, decoded.pieces);
-    decoded.pieces = grown;
+    void** const full = std::exchange(decoded.pieces, grown);
     decoded.capacity = capacity;
+    if (full != decoded.own) free_call(world, full);
 }
 
 // The pieces recorded since there were `count` are no longer the call's.
@@ -148,9 +149,9 @@ void hand_over(World& world, uint32_t count) {
     DecodedPieces& decoded = world.decoded;
     decoded.count = count;
     if (count || decoded.pieces == decoded.own) return;
-    free_call(world, decoded.pieces);
-    decoded.pieces = decoded.own;
+    void** const records = std::exchange(decoded.pieces, decoded.own);
     decoded.capacity = DecodedPieces::kOwn;
+    free_call(world, records);
 }
 
 }  // namespace

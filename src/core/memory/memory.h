@@ -73,10 +73,10 @@ inline void give_back_work(World& world, void* piece, size_t size) {
 }
 
 void openWork(World& world);
-void release_work_chunks(World& world, const WorkChunk* kept);
+void release_work_chunks(World& world, const WorkMark& mark);
 // Gives back all work memory taken since the mark.
 inline void release_work(World& world, const WorkMark& mark) {
-    if (world.work.mark.chunk != mark.chunk) release_work_chunks(world, mark.chunk);
+    if (world.work.mark.chunk != mark.chunk) return release_work_chunks(world, mark);
     world.work.mark.next = mark.next;
 }
 

@@ -34,8 +34,9 @@ void release_blocks(World& world, StackBlock* block, const StackBlock* kept) {
 }
 
 void pop_to(World& world, StackMemory& stack, StackBlock* block, void* mark) {
-    release_blocks(world, top_block(stack), block);
+    StackBlock* const top = top_block(stack);
     stack = {block, mark, block->end, stack.first};
+    release_blocks(world, top, block);
 }
 
 void* consolidate(World& world, StackMemory& stack, uint8_t* start, uint64_t length) {
