@@ -37,6 +37,7 @@ TEST(BerDecodeComponents, EachLevelClosesItself) {
         sequence("Rec", {{"a", sequence("In", {{"i", integer()}})}, {"b", integer(), optional}});
     expect_decoded({
         {explicitChoice, "30 05 A0 03 02 01 05", "{a i : 5}"},
+        {explicitChoice, "30 05 80 03 02 01 05", "D0052S"},
         {explicitChoice, "30 07 A0 05 02 01 05 05 00", "D0031S"},
         {wrapped, "A1 80 30 04 05 00 00 00 00 00", "D0058E"},
         {number, "A1 80 02 01 05 00 00", "5"},

@@ -76,6 +76,7 @@ TEST(BerDecodeOpenTypes, FixedContents) {
     EXPECT_EQ(world.decode(plain, "30 06 02 01 05 01 01 FF"), "{v '020105'H, b TRUE}");
     EXPECT_EQ(world.decode(mayMiss, "30 03 01 01 FF"), "{b TRUE}");
     EXPECT_EQ(world.decode(wrapped, "30 05 A1 03 02 01 05"), "{v '020105'H}");
+    EXPECT_EQ(world.decode(wrapped, "30 05 A1 03 04 01 05").substr(0, 6), "D0033E");
     EXPECT_EQ(world.decode(retagged, "30 03 81 01 05"), "{v '020105'H}");
     world->decodingFlags |= IGNORE_DEFER_DECODING;
     EXPECT_EQ(world.decode(plain, "30 06 02 01 05 01 01 FF"), "{v Number : 5, b TRUE}");

@@ -51,6 +51,7 @@ INSTANTIATE_TEST_SUITE_P(
         Case{"-129", integer(), "-129", "02 02 FF 7F"},
         Case{"largest unsigned", integer(Store::Unsigned).width(8), "18446744073709551615",
              "02 09 00 FF FF FF FF FF FF FF FF"},
+        Case{"64 of any size, unsigned", integer(Store::Huge).at_least(0), "64", "02 01 40"},
         Case{"TRUE", boolean(), "TRUE", "01 01 FF", ZEQ_BER}, Case{"NULL", null(), "NULL", "05 00"},
         Case{"2 100 3", oid(Store::Inline), "{2 100 3}", "06 03 81 34 03"},
         Case{"2 100 3 as contents", oid(), "{2 100 3}", "06 03 81 34 03"},
@@ -62,12 +63,14 @@ INSTANTIATE_TEST_SUITE_P(
 
 const Type kExplicit = integer().tagged(1).tagged(300, TagClass::Application);
 
-INSTANTIATE_TEST_SUITE_P(Levels, Encoding,
-                         testing::Values(Case{"long tag number", kExplicit, "5",
-                                              "7F 82 2C 05 A1 03 02 01 05"},
-                                         Case{"indefinite wrappers", kExplicit, "5",
-                                              "7F 82 2C 80 A1 80 02 01 05 00 00 00 00", ZEQ_BER, INDEFINITE},
-                                         Case{"implicit", integer().implicit(1), "5", "81 01 05"}));
+INSTANTIATE_TEST_SUITE_P(
+    Levels, Encoding,
+    testing::Values(Case{"long tag number", kExplicit, "5", "7F 82 2C 05 A1 03 02 01 05"},
+                    Case{"indefinite wrappers", kExplicit, "5", "7F 82 2C 80 A1 80 02 01 05 00 00 00 00",
+                         ZEQ_BER, INDEFINITE},
+                    Case{"implicit", integer().implicit(1), "5", "81 01 05"},
+                    Case{"implicit, of a value that is encoded already",
+                         fixed_open_type(octets()).implicit(1), "'04810141'H", "81 81 01 41"}));
 
 INSTANTIATE_TEST_SUITE_P(Times, Encoding,
                          testing::Values(Case{"UTCTime loses its seconds", utc_time(), "\"491231235900Z\"",
@@ -84,6 +87,7 @@ INSTANTIATE_TEST_SUITE_P(
     Order, Encoding,
     testing::Values(
         Case{"SET OF under DER", set_of(integer()), "{256, 1, 2}", "31 0A 02 01 01 02 01 02 02 02 01 00"},
+        Case{"SET OF two", set_of(integer()), "{2, 1}", "31 06 02 01 01 02 01 02"},
         Case{"SET OF under CER", set_of(integer(), Store::Linked), "{256, 1, 2}",
              "31 80 02 01 01 02 01 02 02 02 01 00 00 00", ZEQ_CER},
         Case{"SET OF under BER", set_of(integer()), "{256, 1, 2}", "31 0A 02 02 01 00 02 01 01 02 01 02",

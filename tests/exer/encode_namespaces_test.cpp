@@ -161,6 +161,8 @@ TEST(ExerWildcards, AnyAttributes) {
                                                      R"(<R xmlns:w0="urn:w" w0:a='1'/>)"}),
         {open({{"urn:w"}, false}), items({"urn:x a='1'"}), "0230S 'urn:x'"},
         {open({{""}, true}), items({"a='1'"}), "0230S"},
+        comes_back_as(R"({any {"urn:x a=""1"""}})", {open({{"urn:w"}, true}), items({"urn:x a='1'"}),
+                                                     R"(<R xmlns:ns0="urn:x" ns0:a='1'/>)"}),
         {x(sequence_of(utf8()).any_attributes()), R"({"a='1'"})", "<x><UTF8String>a='1'</UTF8String></x>"},
     });
     for (const char* item :

@@ -52,6 +52,7 @@ TEST(Names, OfTypesWithoutOne) {
         {visible(Store::Inline), "VisibleString"},
         {visible(Store::LinkedTerminated), "VisibleString"},
         {utf8(Store::Wide32), "UTF8String"},
+        {chars(7), "ObjectDescriptor"},
         {chars(36), "RELATIVE-OID-IRI"},
         {chars(99), "Character String"},
         {iso_time(33), "DATE-TIME"},

@@ -67,6 +67,7 @@ TEST(Times, AreCutIntoFields) {
          {time_of(24).fraction(4), in_quotes("10.1000"), "54 02 03 E8", "54 08 0F A0"},
          {time_of(37), in_quotes("P0Y2M"), "40 10", {}, in_quotes("P2M")},
          {time_of(37), in_quotes("P40D"), "10 80 01 28", "10 80 94 00"},
+         {time_of(37), in_quotes("P2W"), "20 04"},
          {time_of(37), in_quotes("PT1.05S"), "03 02 40 00 05", "03 02 40 28"},
          {time_of(0), in_quotes("R5/P1D"), "BA 01 05 10 04", "BA 02 0A 20 08"},
          {time_of(0), in_quotes("10.05Z"), "60 01 01 50 00 05", "60 04 05 40 14"},

@@ -335,6 +335,7 @@ TEST(XerValues, Times) {
         {utc_time(), "1812141015", "D0155E"},
         {utc_time(), "", "D0155E"},
         {text, "2018", "D0012S"},
+        {iso_time(14), "10:30:00,50", "\"10:30:00,50\""},
     });
     expect_content_decoded(
         {
