@@ -183,17 +183,17 @@ TEST(Traps, ReportOnTheStackOfTheCall) {
         TestWorld world({integer()});
         world->runtimeContext->errorHook = [](ZeqGlobal*) -> int {
             volatile char large[16 * 1024];
-            return large[0] = 0;
+            large[0] = 0;
+            return large[0];
         };
         EXPECT_EQ(run_call(world.core(), kTrapped, fault), 14);
     });
 }
 
-// NOLINTNEXTLINE(misc-no-recursion)
-[[gnu::noinline]] int recurse(volatile const char* outer) {
+int recurse(volatile const char* outer) {
     volatile char room[500];
     room[0] = outer[0];
-    return recurse(room) + room[0];
+    return room[0] ? 0 : recurse(room) + room[0];
 }
 
 TEST(Traps, ReportTheEndOfTheStackToo) {
