@@ -49,7 +49,8 @@ void Decoder::decode_PDU() {
         type = find_type();
     }
 
-    position_ = decode_whole(outermost(type, call_.value), start, header);
+    const Target target = outermost(type, call_.value);
+    position_ = decode_whole(target, header.contents, pdu_extent(type, header.extent));
     if (position_ == cutEnd_) too_short(position_, 1);
 }
 
@@ -68,22 +69,25 @@ Decoder::Target Decoder::outermost(const TypeRef& type, void** value) {
     return {heldPlan, reinterpret_cast<uint8_t*>(value)};
 }
 
-// A value of another PDU, or the outermost one.
-const uint8_t* Decoder::decode_whole(Target target, const uint8_t* start, Header header, bool isTagRead) {
-    const TypeRef type = type_of(target);
+// A PDU begins with its own tag, unless the application says otherwise. The form of another tag says nothing,
+// either; strings may have both.
+Extent Decoder::pdu_extent(const TypeRef& type, Extent extent) {
     const auto tags = type.tags();
-    Extent& extent = header.extent;
+    if (world_.mode.callFlags & IGNORE_PDU_TAG) {
+        if (tags.size() != 1 || can_be_segmented(type) || extent.is(Form::Indefinite)) return extent;
+        return {extent.end, extent.tag(),
+                constructed_kind(type.kind()) ? Form::Constructed : Form::Primitive};
+    }
+    if (!tags.empty() && tags[0] != extent.tag())
+        fail(world_, Row::PduTagMismatch, TagPair{extent.tag(), tags[0]});
+    return extent;
+}
+
+// A value of another PDU, or the outermost one, which begins at `position_`.
+const uint8_t* Decoder::decode_whole(Target target, const uint8_t* at, Extent extent) {
     const Restore outer(pdu_);
     pdu_ = target.plan->type;
-    if (world_.mode.callFlags & IGNORE_PDU_TAG) {
-        // The form of another tag says nothing, either; strings may have both.
-        if (!isTagRead && tags.size() == 1 && !can_be_segmented(type) && !extent.is(Form::Indefinite))
-            extent = Extent(extent.end, extent.tag(),
-                            constructed_kind(type.kind()) ? Form::Constructed : Form::Primitive);
-    } else if (!isTagRead && !tags.empty() && tags[0] != extent.tag()) {
-        fail(world_, Row::PduTagMismatch, TagPair{extent.tag(), tags[0]});
-    }
-    return decode_value(target, start, header.contents, extent);
+    return decode_value(target, position_, at, extent);
 }
 
 }  // namespace qorvun::ber

@@ -220,6 +220,27 @@ const uint8_t* Decoder::decode_rest_of_set(const ValueRef& value, Frame& frame, 
 
 // ---- alternatives -----------------------------------------------------------------------------------------
 
+inline Decoder::Target Decoder::select(Target choice, uint8_t* place, Frame& frame, unsigned number) {
+    const TypeRecord& type = choice.type();
+    const FieldRecord& field = schema_.table->fields[type.first + number - 1];
+    frame.enter(field, number);
+    zeq_set_uint(world_, place, type.fieldWidth, number);
+    return target_of(field.type, place + type.dataOffset);
+}
+
+const uint8_t* Decoder::decode_alternative(Target choice, unsigned number, const uint8_t* at,
+                                           const uint8_t* end) {
+    position_ = at;
+    Frame frame(world_, choice.plan->type);
+    const NestingLevel nesting(world_, Kind::Choice);
+    const RelationScope scope(world_, type_of(choice));
+    const Target alternative = select(choice, new_place(choice), frame, number);
+    const uint8_t* behind = decode_usual(alternative, at, end);
+    if (!behind) behind = decode_unusual(alternative, at, end);
+    note_decoded(world_, *frame.child, alternative.place);
+    return behind;
+}
+
 // An untagged CHOICE has the identifier of its alternative.
 const uint8_t* Decoder::decode_choice(Target target, const uint8_t* at, Extent extent) {
     const TypeRef type = type_of(target);
@@ -233,33 +254,34 @@ const uint8_t* Decoder::decode_choice(Target target, const uint8_t* at, Extent e
 
     const uint8_t* const start = isTagged ? at : position_;
     const Header header = isTagged ? read_header(at, extent.end) : Header{at, extent};
-    at = decode_alternative(target, place, frame, start, header);
+    if (const unsigned number = find_alternative(target, *start, header.extent.tag())) {
+        const Target alternative = select(target, place, frame, number);
+        at = decode_inner(alternative, start, header);
+        note_decoded(world_, *frame.child, alternative.place);
+    } else {
+        at = pass_alternative(value_of(target, place), frame, start, header);
+    }
     return isTagged ? close_wrapper(start, at, extent) : at;
 }
 
-inline const uint8_t* Decoder::decode_alternative(Target choice, uint8_t* place, Frame& frame,
-                                                  const uint8_t* start, const Header& header) {
+// From 1; 0: this version of the type has none with that tag.
+unsigned Decoder::find_alternative(Target choice, uint8_t identifier, uint16_t tag) {
+    if (const unsigned number = choice.plan->alternatives[identifier]) return number;
     const TypeRef type = type_of(choice);
-    const uint8_t* const numbers = choice.plan->alternatives;
-    const ComponentSearch search = numbers && numbers[*start]
-                                       ? ComponentSearch{Found::Component, numbers[*start] - 1u}
-                                       : find_any_component(world_, type, header.extent.tag());
-    if (search.found == Found::Nothing) return pass_unexpected(type, frame, type->count, start, header);
-    if (search.found == Found::Extension)
-        return pass_unknown_alternative(value_of(choice, place), start, header);
+    const auto [found, index] = find_any_component(world_, type, tag);
+    const bool isHere = found == Found::Component && !removed(type.fields()[index]);
+    return isHere ? static_cast<unsigned>(index + 1) : 0;
+}
 
-    const FieldRecord& field = type.fields()[search.index];
-    const auto number = static_cast<unsigned>(search.index + 1);
-    frame.enter(field, number);
-    if (removed(field)) {
-        report(world_, Row::RemovedField);
-        return skip_unknown(start, header);
-    }
-    zeq_set_uint(world_, place, type->fieldWidth, number);
-    const Target alternative = target_of(field.type, place + type->dataOffset);
-    const uint8_t* const behind = decode_inner(alternative, start, header);
-    note_decoded(world_, field, alternative.place);
-    return behind;
+const uint8_t* Decoder::pass_alternative(const ValueRef& choice, Frame& frame, const uint8_t* start,
+                                         const Header& header) {
+    const TypeRef& type = choice.type;
+    const auto [found, index] = find_any_component(world_, type, header.extent.tag());
+    if (found == Found::Nothing) return pass_unexpected(type, frame, type->count, start, header);
+    if (found == Found::Extension) return pass_unknown_alternative(choice, start, header);
+    frame.enter(type.fields()[index], static_cast<unsigned>(index + 1));
+    report(world_, Row::RemovedField);
+    return skip_unknown(start, header);
 }
 
 // The selector stays 0, unless the type can keep the value for relaying.
@@ -311,37 +333,50 @@ uint64_t count_elements(const uint8_t* at, const Extent& extent) {
 
 const uint8_t* Decoder::decode_elements(Target target, const uint8_t* at, Extent extent) {
     const ValueSlot slot = slot_of(target);
-    Frame frame(world_, &slot.type.record());
+    Frame frame(world_, &target.type(), FrameKind::Elements);
     require_constructed(extent);
     trace(slot.type, at, extent);
     const NestingLevel nesting(world_, Kind::SequenceOfPointer);
-    const TypeRef element = slot.type.element();
-    const std::span<const uint16_t> tags = element.tags();
     const bool isArray = slot.type.traits().storage <= Storage::Pointer;
-    const auto [limit, truncated] = element_limit(world_, slot, checking_);
+    const auto [limit, isTruncated] = element_limit(world_, slot, checking_);
 
     const uint64_t count = isArray ? count_elements(at, extent) : kNone;
     ElementSink elements(world_, slot, count == kNone ? kNone : std::min(count, limit), extent.end - at);
-    const DecodePlan& plan = plans_.known(slot.type->first);
-    frame.kind = FrameKind::Elements;
-    uint64_t came = 0, kept = 0;
+    const DecodePlan& element = plans_.known(target.type().first);
+    uint64_t kept = 0;
+    for (const uint64_t counted = count == kNone ? 0 : std::min(count, limit); kept != counted; ++kept) {
+        if (*at != element.firstIdentifier && element.form != Plan::Form::Choice) break;
+        ++frame.number;
+        const Target place{&element, elements.add().place};
+        const uint8_t* const behind = decode_usual(place, at, extent.end);
+        at = behind ? behind : decode_unusual(place, at, extent.end);
+    }
+    if (has_more(at, extent))
+        at = decode_rest_of_elements(frame, elements, {kept, limit}, element, at, extent);
+    elements.finish();
+    if (static_cast<uint64_t>(frame.number) > limit && !isTruncated && !extensible(target.type()))
+        report(world_, Row::SizeViolated, frame.number);
+    return close_level(at, extent);
+}
+
+// Elements that weren't counted, have another tag or exceed the limit.
+const uint8_t* Decoder::decode_rest_of_elements(Frame& frame, ElementSink& elements, Kept kept,
+                                                const DecodePlan& element, const uint8_t* at,
+                                                const Extent& extent) {
+    const std::span<const uint16_t> tags = TypeRef(schema_, element.type).tags();
     for (Header header; (header = read_next(at, extent)).contents;) {
-        frame.number = static_cast<int64_t>(++came);
+        ++frame.number;
         if (!tags.empty() && tags[0] != header.extent.tag()) {
             if (header.extent.tag()) report(world_, Row::TagMismatch, TagPair{header.extent.tag(), tags[0]});
             at = skip_unknown(at, header);
-        } else if (kept == limit) {
+        } else if (kept.count == kept.limit) {
             at = skip_unknown(at, header);
         } else {
-            uint8_t* const place = elements.add().place;
-            at = decode_inner({&plan, place}, at, header);
-            ++kept;
+            at = decode_inner({&element, elements.add().place}, at, header);
+            ++kept.count;
         }
     }
-    elements.finish();
-    if (came > limit && !truncated && !extensible(slot.type.record()))
-        report(world_, Row::SizeViolated, came);
-    return close_level(at, extent);
+    return at;
 }
 
 }  // namespace qorvun::ber

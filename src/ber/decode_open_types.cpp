@@ -113,8 +113,11 @@ const uint8_t* Decoder::decode_opened(const ValueRef& openType, int pdunum, Fram
         return close_level(at, extent);
     }
     void* decoded = nullptr;
-    at = decode_whole(outermost(contained, &decoded), held.start, held.header,
-                      is_fixed_open_type(type.kind()));
+    const Target target = outermost(contained, &decoded);
+    const Extent& inner = held.header.extent;
+    const Extent whole = is_fixed_open_type(type.kind()) ? inner : pdu_extent(contained, inner);
+    position_ = held.start;
+    at = decode_whole(target, held.header.contents, whole);
     if (held.isWrapped) at = close_open_type(at, extent);
     store_decoded(world_, openType, pdunum, decoded);
     return at;

@@ -70,7 +70,7 @@ void Decoder::output_value(const uint8_t* contents, const char* text, const uint
                          .text = text});
 }
 
-void Decoder::trace_value(const TypeRef& type, const uint8_t* at, const Extent& extent, uint64_t limit) {
+void Decoder::trace_value(TypeRef type, const uint8_t* at, const Extent& extent, uint64_t limit) {
     const bool isUntagged = wrappers_of(type) == 0;
     const char* const text =
         extent.is(Form::Primitive) && !isUntagged ? text_in_place(type, {at, extent.end}, limit) : nullptr;

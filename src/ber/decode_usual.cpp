@@ -5,38 +5,48 @@
 
 namespace qorvun::ber {
 
+// Memory of its own for a value behind a pointer. The frame is for the message that there is none left.
+uint8_t* Decoder::place_behind_pointer(Target target) {
+    const Frame frame(world_, target.plan->type);
+    return new_place(target);
+}
+
 const uint8_t* Decoder::decode_usual_number(Target target, const uint8_t* at, const uint8_t* end) {
-    const auto [plan, place] = target;
+    const DecodePlan& plan = *target.plan;
     const auto size = static_cast<size_t>(end - at);
-    if (size - 1 >= plan->fieldWidth) return nullptr;
+    if (size - 1 >= plan.fieldWidth) return nullptr;
     const auto number = static_cast<int64_t>(left_aligned({at, size}));
     const int64_t firstNineBits = number >> 55;
     if (size > 1 && (firstNineBits == 0 || firstNineBits == -1)) return nullptr;  // X.690 8.3.2
-    if (number < 0 && plan->form == Plan::Form::Unsigned) return nullptr;
-    put_uint(place, plan->fieldWidth, static_cast<uint64_t>(number >> (64 - 8 * size)));
+    if (number < 0 && plan.form == Plan::Form::Unsigned) return nullptr;
+    uint8_t* const place = plan.behindPointer ? place_behind_pointer(target) : target.place;
+    put_uint(place, plan.fieldWidth, static_cast<uint64_t>(number >> (64 - 8 * size)));
     return end;
 }
 
 const uint8_t* Decoder::decode_usual_string(Target target, const uint8_t* at, const uint8_t* end) {
-    const auto [plan, place] = target;
+    const DecodePlan& plan = *target.plan;
     const auto size = static_cast<size_t>(end - at);
-    if (plan->isUtf8 || plan->hasRules)
-        if (plan->hasRules ? checking_ : !zeqCheckUTF8String(at, size, 1)) return nullptr;
+    if (plan.isUtf8 || plan.hasRules)
+        if (plan.hasRules ? checking_ : !zeqCheckUTF8String(at, size, 1)) return nullptr;
     const auto own_room = [&](size_t octets) {
-        const Frame frame(world_, plan->type);
+        const Frame frame(world_, plan.type);
         return static_cast<uint8_t*>(decoded_room(world_, octets));
     };
+    uint8_t* place = target.place;
     uint8_t* room;
-    if (plan->form == Plan::Form::Terminated) {
-        if (size >= plan->limit || holds_nul({at, size}, inputEnd_)) return nullptr;
+    if (plan.form == Plan::Form::Terminated) {
+        if (size >= plan.limit || holds_nul({at, size}, inputEnd_)) return nullptr;
         room = place;
-        if (plan->behindPointer) store(place, room = own_room(size + 1));
+        if (plan.behindPointer) store(place, room = own_room(size + 1));
         room[size] = 0;
     } else {
-        if (size - 1 >= plan->limit || plan->behindPointer) return nullptr;
-        room = place + plan->dataOffset;
-        if (plan->form != Plan::Form::OctetsInPlace) store(place + plan->dataOffset, room = own_room(size));
-        put_uint(place, plan->fieldWidth, size);
+        const bool isInPlace = plan.form == Plan::Form::OctetsInPlace;
+        if (size - 1 >= plan.limit || (plan.behindPointer && isInPlace)) return nullptr;
+        if (plan.behindPointer) place = place_behind_pointer(target);
+        room = place + plan.dataOffset;
+        if (!isInPlace) store(place + plan.dataOffset, room = own_room(size));
+        put_uint(place, plan.fieldWidth, size);
     }
     copy_short(room, at, size);
     return end;
@@ -51,9 +61,8 @@ const uint8_t* Decoder::decode_usual(Target target, const uint8_t* at, const uin
     const uint8_t* const start = at;
     const uint8_t* const end = at + 2 + size;
     if (plan.form == Form::Choice) {
-        if (!plan.alternatives[at[0]]) return nullptr;
-        position_ = start;
-        return decode_choice(target, at + 2, Extent(end, kShortIdentifiers[at[0]]));
+        const unsigned number = plan.alternatives[at[0]];
+        return number ? decode_alternative(target, number, at, end) : nullptr;
     }
     if (at[0] != plan.firstIdentifier) return nullptr;
     if (plan.outerIdentifier) {
@@ -69,9 +78,8 @@ const uint8_t* Decoder::decode_usual(Target target, const uint8_t* at, const uin
         return plan.form == Form::Record ? decode_components(target, at + 2, extent)
                                          : decode_elements(target, at + 2, extent);
     }
-    if (plan.behindPointer) return nullptr;
     if (plan.form <= Form::Unsigned) return decode_usual_number(target, at + 2, end);
-    if (at[1] != (plan.form == Form::Boolean)) return nullptr;
+    if (plan.behindPointer || at[1] != (plan.form == Form::Boolean)) return nullptr;
     if (at[1]) *target.place = at[2] != 0;
     return end;
 }

@@ -15,6 +15,7 @@
 #include "ber/reader.h"
 #include "codec/components.h"
 #include "codec/decode_call.h"
+#include "codec/element_sink.h"
 #include "codec/string_sink.h"
 #include "codec/text_checks.h"
 #include "codec/trace.h"
@@ -63,7 +64,8 @@ private:
 
     bool tag_tells_pdu() const;
     TypeRef find_type();
-    const uint8_t* decode_whole(Target target, const uint8_t* start, Header header, bool isTagRead = false);
+    Extent pdu_extent(const TypeRef& type, Extent extent);
+    const uint8_t* decode_whole(Target target, const uint8_t* at, Extent extent);
 
     // A value whose first identifier, at `start`, has been read.
     const uint8_t* decode_value(Target target, const uint8_t* start, const uint8_t* at, Extent extent) {
@@ -80,9 +82,15 @@ private:
     // The component or element that begins at `at`. Nothing is stored and NULL returned for one that needs a
     // second look, for whatever may be wrong, and for a value of another type.
     const uint8_t* decode_usual(Target target, const uint8_t* at, const uint8_t* limit);
+    [[gnu::noinline]] uint8_t* place_behind_pointer(Target target);
     const uint8_t* decode_usual_number(Target target, const uint8_t* at, const uint8_t* end);
     const uint8_t* decode_usual_string(Target target, const uint8_t* at, const uint8_t* end);
-    // Any one whose first identifier has been read.
+    // Any other one, whose header can be read.
+    [[gnu::noinline]] const uint8_t* decode_unusual(Target target, const uint8_t* at, const uint8_t* limit) {
+        const Header header = read_header(at, limit);
+        return decode_value(target, at, header.contents, header.extent);
+    }
+    // Any one whose header has been read.
     const uint8_t* decode_inner(Target target, const uint8_t* start, const Header& header) {
         const uint8_t* const behind = decode_usual(target, start, header.extent.end);
         return behind ? behind : decode_value(target, start, header.contents, header.extent);
@@ -203,11 +211,21 @@ private:
                                   Header header);
 
     const uint8_t* decode_choice(Target target, const uint8_t* at, Extent extent);
-    const uint8_t* decode_alternative(Target choice, uint8_t* place, Frame& frame, const uint8_t* start,
-                                      const Header& header);
+    Target select(Target choice, uint8_t* place, Frame& frame, unsigned number);
+    const uint8_t* decode_alternative(Target choice, unsigned number, const uint8_t* at, const uint8_t* end);
+    unsigned find_alternative(Target choice, uint8_t identifier, uint16_t tag);
+    [[gnu::noinline]] const uint8_t* pass_alternative(const ValueRef& choice, Frame& frame,
+                                                      const uint8_t* start, const Header& header);
     const uint8_t* pass_unknown_alternative(const ValueRef& choice, const uint8_t* start, Header header);
 
     const uint8_t* decode_elements(Target target, const uint8_t* at, Extent extent);
+    struct Kept {
+        uint64_t count;
+        uint64_t limit;
+    };
+    [[gnu::noinline]] const uint8_t* decode_rest_of_elements(Frame& frame, ElementSink& elements, Kept kept,
+                                                             const DecodePlan& element, const uint8_t* at,
+                                                             const Extent& extent);
 
     // ---- values that are kept as encodings
 
@@ -237,7 +255,7 @@ private:
     unsigned levels_of(const ContextFrame& frame) const;
     unsigned depth_of(const ContextFrame& frame) const;
     unsigned trace_level() const;  // of the lines of what the value holds
-    void trace_value(const TypeRef& type, const uint8_t* at, const Extent& extent, uint64_t limit = kNone);
+    void trace_value(TypeRef type, const uint8_t* at, const Extent& extent, uint64_t limit = kNone);
     void trace_encoding(const TypeRef& type, const uint8_t* at, Octets encoding, bool isWrapped);
     void trace_segment(const TypeRef& type, const uint8_t* start, const Header& segment, size_t depth);
     void trace_skipped(const uint8_t* start);

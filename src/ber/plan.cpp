@@ -132,8 +132,9 @@ Plan plan_of(const TypeRef& type, Manner manner) {
 
 // Whether a message that is cut right behind a value with two identifiers is an error of that value.
 // Otherwise it is one of the next value.
-bool ends_with_cut(const TypeRef& type) {
-    return is_list(type) || type.family() == Family::EncodedOid || follows_rules(type) ||
+bool ends_with_cut(const TypeRef& type, Form form) {
+    const bool isPointed = behind_pointer(type.record()) && form != Form::Record && form != Form::Terminated;
+    return isPointed || is_list(type) || type.family() == Family::EncodedOid || follows_rules(type) ||
            has_additions(type.record()) || relay_holder(type);
 }
 
@@ -171,7 +172,7 @@ void Plans<DecodePlan>::work_out(unsigned index) {
                                : plan.identifier    ? plan.identifier
                                                     : short_identifier(tags[0], false);
     plan.hasRules = follows_rules(type);
-    plan.endsWithCut = ends_with_cut(type);
+    plan.endsWithCut = ends_with_cut(type, plan.form);
     plan.plainComponents = count_plain_components(type);
     plan.type = &type.record();
     if (type.kind() == Kind::Choice) plan.alternatives = alternatives_by_octet(world_, type);
