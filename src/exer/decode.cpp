@@ -4,6 +4,7 @@
 #include "exer/decoder.h"
 #include "model/utf8.h"
 #include "values/copy.h"
+#include "xml/empty_values.h"
 #include "xml/store_text.h"
 #include "xml/type_names.h"
 #include "xml/white_space.h"
@@ -36,6 +37,22 @@ bool sees_to_empty_value(const TypeRef& type) {
 
 }  // namespace
 
+bool holds_nothing(const ValueRef& value) {
+    switch (value.type.family()) {
+        case Family::CharString:
+        case Family::OctetString:
+        case Family::BitString:
+            return !value.place || string_of(value).count == 0;
+        case Family::SetOf:
+        case Family::SequenceOf:
+            return are_none(Elements(value));
+        case Family::Choice:
+            return selected(value).number == 0;
+        default:
+            return false;
+    }
+}
+
 // ---- the document
 
 Decoder::Decoder(World& itsWorld, DecodeCall& call)
@@ -54,6 +71,7 @@ void Decoder::decode_document() {
     reader.zeqEXDReadProlog();
     if (!world.schema.has_names()) fail(world, Row::XmlTableNotUsable);
     if (!call_.pdunum) call_.note_pdu(world, find_pdu_by_name());
+    if (world.mode.nestedCall) skip_to_pdu(call_.pdunum, {});
     _zeq_ex_decode_PDU(call_.pdunum, call_.value);
     call_.checked = has(plans.description().pdu_info(call_.pdunum, find_pdu(world, call_.pdunum, true)),
                         ZEQ_EXER_CHECKED);
@@ -74,15 +92,28 @@ void Decoder::pass_end_of_document() {
     trailing_ = reader.rest().size();
 }
 
+bool Decoder::at_element_of(const TypeRef& pdu, const ExerTypeInfo& info) {
+    const ExdQName& name = reader.tag().qname;
+    return has(info, ZEQ_EXER_ANY_ELEMENT) ? zeqEXDecCheckAnyUri(info, name.namespaceUri)
+                                           : CMPTagName(name, plans.root_name(pdu, info));
+}
+
+bool Decoder::at_pdu(int pdunum) {
+    const TypeRef type = require_pdu(world, pdunum, Row::PduNumberOutOfRange, true);
+    return at_element_of(type, plans.description().pdu_info(pdunum, type));
+}
+
+void Decoder::skip_to_pdu(int pdunum, const ExdStand& stand) {
+    skip_unwanted_elements([&] { return at_pdu(pdunum) || is_taken_around(stand); });
+    if (!reader.at_element()) fail(world, Row::XmlStartTagExpected);
+}
+
 void Decoder::_zeq_ex_decode_PDU(int pdunum, void** value) {
     const TypeRef type = require_pdu(world, pdunum, Row::PduNumberOutOfRange, true);
     const ExerTypeInfo& info = plans.description().pdu_info(pdunum, type);
     ExdFrame frame(*this);
     frame.type = &type.record();
-    const ExdQName& name = reader.tag().qname;
-    const bool isItsElement = has(info, ZEQ_EXER_ANY_ELEMENT) ? zeqEXDecCheckAnyUri(info, name.namespaceUri)
-                                                              : CMPTagName(name, plans.root_name(type, info));
-    if (!isItsElement) reader.zeqEXDenError(Row::XmlPduTagMismatch, name.name);
+    if (!at_element_of(type, info)) reader.zeqEXDenError(Row::XmlPduTagMismatch, reader.tag().qname.name);
     frame.aim(info, ValueSlot::outermost(world, type, value));
     decode_element(frame);
 }
@@ -109,7 +140,14 @@ void Decoder::decode_element(ExdFrame& frame) {
                   (has(*frame.info, ZEQ_EXER_USE_TYPE) && frame.slot.type.kind() == Kind::Choice);
     if (!stand.atTag) reader.enter_content();
     _zeq_dex_Type(frame);
-    close_element(tag);
+    close_element(tag, &frame);
+}
+
+// No text is skipped with them, since it may be the rest of a string. And where a text could be, but isn't,
+// an element may have taken its place.
+void Decoder::skip_elements_behind(const ExdFrame& frame) {
+    if (holds_nothing(frame.slot.value())) return;
+    for (reader.skip_white_space(); reader.at_element(); reader.zeqEXDGetLexCollapse()) pass_element();
 }
 
 void Decoder::decode_content(ExdFrame& frame, const ExdStand& stand) {
@@ -154,15 +192,16 @@ void refuse_rest(World& world, std::string_view rest) {
 
 // ---- elements
 
-inline void Decoder::check_end_tag(const ExdTag& tag) {
+inline void Decoder::check_end_tag(const ExdTag& tag, const ExdFrame* value) {
     if (tag.isEmpty || (reader.item() == XmlItem::EndTag && reader.end_tag().closes == &tag)) return;
+    if (value && skips_unknown()) skip_elements_behind(*value);
     if (reader.skip_white_space() != XmlItem::EndTag) fail(world, Row::XmlEndTagExpected);
     if (reader.end_tag().name != tag.qname.name)
         reader.zeqEXDenError(Row::XmlEndTagMismatch, reader.end_tag().name);
 }
 
-void Decoder::close_element(const ExdTag& tag) {
-    check_end_tag(tag);
+void Decoder::close_element(const ExdTag& tag, const ExdFrame* value) {
+    check_end_tag(tag, value);
     reader.zeqEXDDeleteTag();
     ++elementsRead;
 }
@@ -188,12 +227,16 @@ std::string_view Decoder::take_identifier(const ExdStand& stand) {
     return name;
 }
 
-void Decoder::skip_element() {
+void Decoder::pass_element() {
     const ExdTag& tag = reader.tag();
     if (!tag.isEmpty) reader.zeqEXDSkipType();
     check_end_tag(tag);
     reader.zeqEXDCloseNamespaces();
     ++elementsRead;
+}
+
+void Decoder::skip_element() {
+    pass_element();
     while (reader.zeqEXDGetLex() == XmlItem::Text) continue;
 }
 

@@ -3,6 +3,7 @@
 #include "codec/relations.h"
 #include "exer/decode_trial.h"
 #include "exer/kept_xml.h"
+#include "xml/white_space.h"
 
 namespace qorvun::exer {
 
@@ -62,20 +63,34 @@ private:
     // Returns the alternative that `fits`. `following` gives the candidates from a second one on. Until the
     // last one, the constraints have a say in the choice.
     template <class Fits, class Following>
-    unsigned try_alternatives(Candidates found, Fits fits, Following following) {
-        for (; found.second != kNotListed; found = following(found.second)) {
+    unsigned try_alternatives(const Candidates& found, Fits fits, Following following) {
+        Candidates next = found;
+        for (TrialRounds rounds(decoder_); next.second != kNotListed || rounds.is_first();) {
             const bool isChosen = attempt(decoder_, stand_, [&] {
                 world_.mode.callFlags &= ~NOCONSTRAIN;
-                if (!fits(found.first)) return false;
+                const size_t elementsRead = decoder_.elementsRead;
+                if (!fits(next.first) ||
+                    (decoder_.skips_unknown() && has_skipped_all(next.first, elementsRead)))
+                    return false;
                 if (has(info_, ZEQ_EXER_CHECKED)) judge_candidate(world_, frame_.slot);
                 return true;
             });
-            if (isChosen) return found.first;
+            if (isChosen) return next.first;
             memset(value_.place, 0, type_->valueSize);
+            if (next.second != kNotListed) {
+                next = following(next.second);
+            } else {
+                next = found;
+                rounds.begin_second();
+            }
         }
-        if (!succeeds_quietly(world_, [&] { return fits(found.first); }))
-            fail(world_, Row::NoAlternativeFits);
-        return found.first;
+        if (!succeeds_quietly(world_, [&] { return fits(next.first); })) fail(world_, Row::NoAlternativeFits);
+        return next.first;
+    }
+
+    bool has_skipped_all(unsigned i, size_t elementsRead) const {
+        return exer::has_skipped_all(decoder_, elementsRead,
+                                     ValueSlot::in_parent(plan_.children[i].type, value_.data()));
     }
 
     // ---- by the name of an element
@@ -86,7 +101,9 @@ private:
     void read_by_name() {
         if (!begin_value()) return;
         if (reader_.skip_white_space() == XmlItem::Text) fail(world_, Row::XmlTagExpected);
-        if (!reader_.at_element()) return read_empty_alternative();
+        const size_t elementsRead = decoder_.elementsRead;
+        decoder_.skip_unwanted_elements([this] { return is_known(); });
+        if (!reader_.at_element()) return read_empty_alternative(decoder_.elementsRead != elementsRead);
 
         const Candidates found = search(0);
         if (!is_alternative(found.first)) return pass_unknown_element();
@@ -97,25 +114,30 @@ private:
         else
             i = try_alternatives(found, fits, [&](unsigned from) { return search(from); });
         if (has_element(i)) decoder_.read_on(stand_);
+        decoder_.skip_rest_of_content(frame_.stand, [this] { return is_known(); });
     }
+
+    // Whether the element is for this value, or for one around it.
+    bool is_known() { return is_alternative(search(0).first) || decoder_.is_taken_around(frame_.stand); }
 
     Candidates search(unsigned from) {
         return decoder_.plans.find_alternative(type_, info_, reader_.tag().qname, from);
     }
 
-    void read_empty_alternative() {
+    void read_empty_alternative(bool hasSkipped) {
         const auto* const choice = details_of<ExerChoiceInfo>(info_);
         if (choice && is_alternative(choice->emptyAlternative)) {
             decode_alternative(choice->emptyAlternative, false);
             return;
         }
+        if (hasSkipped) return;  // the selector stays 0
         if (reader_.item() == XmlItem::End) fail(world_, Row::XmlStartTagExpected);
         decoder_.refuse_element();
     }
 
     // The selector stays 0, unless the element is relayed.
     void pass_unknown_element() {
-        if (!extensible(type_.record()) && !decoder_.skips_unknown()) decoder_.refuse_element();
+        if (!extensible(type_.record()) || decoder_.skips_unknown()) decoder_.refuse_element();
         if (!relays())
             return frame_.stand.ownsElement ? decoder_.zeqEDXSkipContent() : decoder_.skip_element();
         const ExdTag& tag = reader_.tag();
@@ -212,14 +234,16 @@ private:
         return found;
     }
 
-    // A member fits when it takes all of the text.
+    // A member fits when it takes all of the text. Elements behind it may be skipped, but not the one that
+    // the content begins with: it could be another member's.
     void try_members(const Candidates& members) {
         stand_.mayDecline = true;
+        const bool mayLeaveElements = !stand_.ownsElement || (decoder_.skips_unknown() &&
+                                                              !without_leading_space(reader_.run()).empty());
         const auto fits = [&](unsigned i) {
             if (!decode_alternative(i, false)) return false;
             if (stand_.isToken) return true;
-            return reader_.skip_white_space() != XmlItem::Text &&
-                   !(stand_.ownsElement && reader_.at_element());
+            return reader_.skip_white_space() != XmlItem::Text && (mayLeaveElements || !reader_.at_element());
         };
         try_alternatives(members, fits, [&](unsigned place) { return members_from(place); });
     }

@@ -344,13 +344,20 @@ private:
     }
 
     // Returns the component that fits. The last one fails with its own message.
-    [[gnu::noinline]] unsigned try_components(ExdFrame& child, Candidates found) {
+    [[gnu::noinline]] unsigned try_components(ExdFrame& child, const Candidates& found) {
         ComponentSet passed(world_, count_);
-        std::ranges::copy(came_.words(), passed.words().begin());
-        while (found.second != kNotListed) {
-            const unsigned i = found.first;
+        const auto begin_round = [&] {
+            std::ranges::copy(came_.words(), passed.words().begin());
+            return found;
+        };
+        Candidates next = begin_round();
+        for (TrialRounds rounds(decoder_); next.second != kNotListed || rounds.is_first();) {
+            const unsigned i = next.first;
+            const size_t elementsRead = decoder_.elementsRead;
             const bool fits = attempt(decoder_, stand_, [&] {
                 decode_component(child, i);
+                if (decoder_.skips_unknown() && has_skipped_all(decoder_, elementsRead, child.slot))
+                    return false;
                 if (has(*child.info, ZEQ_EXER_CHECKED)) judge_candidate(world_, child.slot);
                 return true;
             });
@@ -358,11 +365,14 @@ private:
             const TypeRecord& type = plan_.children[i].type.record();
             memset(place_of(i), 0, behind_pointer(type) ? sizeof(void*) : type.valueSize);
             passed.add(i);
-            found = search(found.second, &passed);
-            if (found.first >= count_ || passed.has(found.first)) decoder_.refuse_element();
+            next = next.second == kNotListed ? Candidates{} : search(next.second, &passed);
+            if (next.first < count_ && !passed.has(next.first)) continue;
+            if (!rounds.is_first()) decoder_.refuse_element();
+            rounds.begin_second();
+            next = begin_round();
         }
-        decode_component(child, found.first);
-        return found.first;
+        decode_component(child, next.first);
+        return next.first;
     }
 
     // ---- elements that no component takes

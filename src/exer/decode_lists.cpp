@@ -63,6 +63,7 @@ private:
         const bool mayBeElements = is_identifier(item_.type) && !has_text_form(*item_.info);
         for (;;) {
             stand_.isToken = reader_.skip_white_space() == XmlItem::Text;
+            if (mayBeElements) skip_unknown_elements();
             if (!(stand_.isToken || (mayBeElements && reader_.at_element())) || !begin_item()) return;
             decoder_.decode_content(child_, stand_);
             end_item();
@@ -95,19 +96,14 @@ private:
 
     // A list that has an element of its own has all that stands in it.
     bool is_at_item() {
-        if (decoder_.skips_unknown()) [[unlikely]]
-            skip_unknown_elements();
+        skip_unknown_elements();
         return reader_.at_element() &&
                ((!frame_.is_untagged() && item_.form != ExdChild::Wildcard) || begins_item());
     }
 
-    // In a list with an element, a stretch of elements must not begin with one that it skips: it might have
-    // no other.
+    // An item must not begin with an element that it would skip: it might have no other.
     void skip_unknown_elements() {
-        const bool areStretches = item_.form == ExdChild::Untagged &&
-                                  (item_.type.family() == Family::Components || is_list(item_.type));
-        if (frame_.is_untagged() ? ends_for_lack_of_room() : !areStretches) return;
-        while (reader_.at_element() && !takes_element()) decoder_.skip_element();
+        decoder_.skip_unwanted_elements([this] { return ends_for_lack_of_room() || takes_element(); });
     }
 
     bool takes_element() override {

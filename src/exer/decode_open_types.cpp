@@ -12,6 +12,10 @@ namespace qorvun::exer {
 
 namespace {
 
+void skip_behind_pdu(ExdFrame& frame, int pdunum) {
+    frame.decoder.skip_rest_of_content(frame.stand, [&] { return frame.decoder.at_pdu(pdunum); });
+}
+
 // The item is the tag of the PDU's element.
 void* decode_inner_pdu(ExdFrame& frame, int pdunum) {
     frame.enter_pdu(pdunum);
@@ -51,17 +55,38 @@ void keep_encoding(ExdFrame& frame, const ValueRef& openType, std::string_view e
         store_encoding(world, openType, encoding);
 }
 
+// Which element ZEQ_SKIP_UNKNOWN_XML leaves of several, only the type will tell. So an open type that waits
+// for it keeps them all.
+std::string_view take_kept_elements(ExdFrame& frame) {
+    Decoder& decoder = frame.decoder;
+    decoder.converted.clear();
+    while (decoder.reader.at_element()) {
+        const ExdTag& tag = decoder.reader.tag();
+        decoder.converted.append(take_kept_element(decoder, KeptAs::Encoding));
+        decoder.close_element(tag);
+        decoder.read_on(frame.stand);
+    }
+    return decoder.converted.text();
+}
+
 void decode_markup(ExdFrame& frame) {
     Decoder& decoder = frame.decoder;
     const ValueRef value = begin_open_type(frame);
+    const ReferencingRecord* const waiting = decoder.world.call.referencings;
     if (const int pdunum = is_any(frame) ? 0 : open_type_pdu(decoder.world, value)) {
+        decoder.skip_to_pdu(pdunum, frame.stand);
         store_decoded(decoder.world, value, pdunum, decode_inner_pdu(frame, pdunum));
-    } else {
-        const ExdTag& tag = decoder.reader.tag();
-        keep_encoding(frame, value, take_kept_element(decoder, KeptAs::Encoding));
-        note_kept_markup(decoder.world, value);
-        decoder.close_element(tag);
+        decoder.read_on(frame.stand);
+        return skip_behind_pdu(frame, pdunum);
     }
+    if (decoder.skips_unknown() && frame.stand.ownsElement && decoder.world.call.referencings != waiting) {
+        keep_encoding(frame, value, take_kept_elements(frame));
+        return note_kept_markup(decoder.world, value);
+    }
+    const ExdTag& tag = decoder.reader.tag();
+    keep_encoding(frame, value, take_kept_element(decoder, KeptAs::Encoding));
+    note_kept_markup(decoder.world, value);
+    decoder.close_element(tag);
     decoder.read_on(frame.stand);
 }
 
@@ -123,11 +148,13 @@ public:
         if (both_.rules() != kNone) return read_string();
         decoder_.reader.skip_white_space();
         if (!decoder_.reader.at_element()) return read_string();
+        if (both_.has_decoded()) decoder_.skip_to_pdu(both_.pdu_number(), frame_.stand);
         if (decodes_)
             decode_markup();
         else
             keep_markup();
         decoder_.read_on(frame_.stand);
+        if (both_.has_decoded()) skip_behind_pdu(frame_, both_.pdu_number());
     }
 
 private:

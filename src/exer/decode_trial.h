@@ -50,6 +50,29 @@ bool attempt(Decoder& decoder, const ExdStand& stand, Decode decode) {
     return false;
 }
 
+// Under ZEQ_SKIP_UNKNOWN_XML a candidate may pass over what only another one knows. So there are two rounds
+// then, and nothing is skipped in the first.
+class TrialRounds {
+public:
+    explicit TrialRounds(Decoder& decoder)
+        : reader_(decoder.reader), mustKnowAll_(reader_.mustKnowAll), isFirst_(decoder.skips_unknown()) {
+        reader_.mustKnowAll |= isFirst_;
+    }
+    bool is_first() const { return isFirst_; }
+    void begin_second() { reader_.mustKnowAll = isFirst_ = false; }
+
+private:
+    XmlReader& reader_;
+    const Restore<bool> mustKnowAll_;
+    bool isFirst_;
+};
+
+// In the second round: whether a value has skipped all that stood in its element. Another candidate may know
+// it.
+inline bool has_skipped_all(const Decoder& decoder, size_t elementsReadBefore, const ValueSlot& slot) {
+    return decoder.elementsRead > elementsReadBefore + 1 && holds_nothing(slot.value());
+}
+
 // In an attempt: a value that violates its constraints doesn't fit, whatever the call's flags say.
 void judge_candidate(World& world, const ValueSlot& slot);
 

@@ -111,7 +111,7 @@ public:
 
     // A trial may change the first.
     bool checking() const { return !(world.mode.callFlags & NOCONSTRAIN); }
-    bool skips_unknown() const { return world.record->decodingFlags & ZEQ_SKIP_UNKNOWN_XML; }
+    bool skips_unknown() const { return reader.skips_unknown(); }
 
     // ---- values; the frame has been aimed at them
 
@@ -124,6 +124,10 @@ public:
     // Decodes the element of a whole message, or of the contents of an open type or a string; under E-XER,
     // although "_ex_" marks the XER encoder elsewhere.
     void _zeq_ex_decode_PDU(int pdunum, void** value);
+    // Whether the item is the tag of such an element.
+    bool at_pdu(int pdunum);
+    // To that tag, under ZEQ_SKIP_UNKNOWN_XML; else the item stays what it is, an element.
+    void skip_to_pdu(int pdunum, const ExdStand& stand);
 
     void call_variant(ExdFrame& frame, Variant variant) {
         call_handler(world, world.handlers.exerDecodeVariants, static_cast<unsigned>(variant), &frame);
@@ -139,8 +143,9 @@ public:
 
     // ---- elements
 
-    // Behind the content of the innermost element: checks its end tag and what is left of its attributes.
-    void close_element(const ExdTag& tag);
+    // Behind the content of the innermost element: checks its end tag and what is left of its attributes. The
+    // `value` that was decoded from it may leave elements that are skipped.
+    void close_element(const ExdTag& tag, const ExdFrame* value = nullptr);
     // Behind an element that was closed, to what follows it in the content where it stood.
     void read_on(const ExdStand& stand) {
         if (stand.embedded)
@@ -158,6 +163,21 @@ public:
     }
     // An element that is not wanted, and any text behind it.
     void skip_element();
+    // Under ZEQ_SKIP_UNKNOWN_XML: all such elements from the item on, up to the first that `isWanted`.
+    template <class IsWanted>
+    void skip_unwanted_elements(IsWanted isWanted) {
+        if (skips_unknown()) [[unlikely]]
+            while (reader.at_element() && !isWanted()) skip_element();
+    }
+    // The same behind a value that has the whole content to itself. Another one that could be it is one too
+    // many.
+    template <class IsWanted>
+    void skip_rest_of_content(const ExdStand& stand, IsWanted isWanted) {
+        if (!skips_unknown() || !stand.ownsElement) [[likely]]
+            return;
+        skip_unwanted_elements(isWanted);
+        if (reader.at_element()) fail(world, Row::XmlEndTagExpected);
+    }
     // All that is left of an element's content.
     void zeqEDXSkipContent();
 
@@ -176,7 +196,10 @@ public:
 
 private:
     void _zeq_dex_Type(ExdFrame& frame);
-    void check_end_tag(const ExdTag& tag);
+    bool at_element_of(const TypeRef& pdu, const ExerTypeInfo& info);
+    void check_end_tag(const ExdTag& tag, const ExdFrame* value = nullptr);
+    void pass_element();
+    void skip_elements_behind(const ExdFrame& frame);
     void read_embedded_text_behind(GatheredList& texts);
     int find_pdu_by_name();
     void pass_end_of_document();
@@ -186,6 +209,9 @@ private:
 };
 
 // ---- what handlers of different kinds share
+
+// A string without contents, a list without items, a CHOICE without an alternative.
+bool holds_nothing(const ValueRef& value);
 
 // The text is no value of the frame's type; a leaf that may decline does that.
 void refuse_value(ExdFrame& frame);

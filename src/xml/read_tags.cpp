@@ -4,7 +4,6 @@
 // become views when its '>' has been read.
 #include <new>
 
-#include "qorvun/exer.h"
 #include "qorvun/sax.h"
 #include "xml/reader.h"
 
@@ -313,7 +312,7 @@ void XmlReader::check_attributes(Leftovers leftovers) {
         if (qname.namespaceUri && qname.namespaceUri == setup_.xsiNamespace) {
             if (attribute.isRepeated) zeqEXDenError(Row::XmlAttributeRepeated, qname.name);
             if (isLeft && qname.local == "nil") zeqEXDenError(Row::XmlNilNotAllowed, open_->qname.name);
-        } else if (isLeft && !(world_.record->decodingFlags & ZEQ_SKIP_UNKNOWN_XML)) {
+        } else if (isLeft && !skips_unknown()) {
             zeqEXDenError(Row::XmlUnknownAttribute, qname.name);
         }
     }

@@ -19,6 +19,7 @@
 #pragma once
 
 #include "core/errors/positions.h"
+#include "qorvun/exer.h"
 #include "xml/document_window.h"
 #include "xml/octet_classes.h"
 #include "xml/reader_items.h"
@@ -145,6 +146,12 @@ public:
     // The value's first item is current then. Returns the earlier one.
     ExdLexeme zeqEXDNewInput(const ExdAttribute& attribute);
     void zeqEXDRestoreInput(const ExdLexeme& earlier);
+
+    // ---- what the type doesn't know
+
+    // Under ZEQ_SKIP_UNKNOWN_XML, unless all must be known for a while.
+    bool skips_unknown() const { return world_.record->decodingFlags & ZEQ_SKIP_UNKNOWN_XML && !mustKnowAll; }
+    bool mustKnowAll = false;
 
     // ---- whole elements: from a start tag, which is the item, to the end tag, which is the item then
 

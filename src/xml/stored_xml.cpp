@@ -82,9 +82,12 @@ bool has_prefixed_tags(std::string_view text) {
     return false;
 }
 
-// XML 1.0, 2.6: a declaration is no instruction.
+// XML 1.0, 2.6: a declaration is no instruction, whatever is wrong with it. So its name is reserved.
 bool has_target(std::string_view instruction) {
-    return is_of(kNameOctet, instruction[2]) && !begins_with_declaration(instruction);
+    instruction.remove_prefix(2);
+    const std::string_view name = take_octets(instruction, kNameOctet);
+    const auto is_letter = [](char octet, char small) { return (octet | 0x20) == small; };
+    return !name.empty() && !std::ranges::equal(name, std::string_view("xml"), is_letter);
 }
 
 }  // namespace

@@ -51,6 +51,22 @@ TEST(ExerDecode, OpenTypesAsMarkup) {
         kPdus);
 }
 
+TEST(ExerDecode, ElementsAreSkippedAroundContents) {
+    const std::string three = "<z/>text<N>5</N><y/>";
+    const uint32_t kSkip = ZEQ_SKIP_UNKNOWN_XML;
+    expect_values(
+        {{behind_code(selected()), "<R code='1'><v>" + three + "</v></R>", "{code 1, v N : 5}", kSkip},
+         {behind_code(selected().untagged()), "<R code='1'>" + three + "</R>", "{code 1, v N : 5}", kSkip},
+         {behind_code(selected()), "<R code='1'><v><N>5</N><N>6</N></v></R>", "0154E", kSkip},
+         {before_code(selected()), "<R><v><z/><N>5</N><y/></v><code>1</code></R>", "{v N : 5, code 1}",
+          kSkip},
+         {before_code(selected()), "<R><v><z/></v><code>1</code></R>", "0149E", kSkip},
+         {in(open_type()), "<R><v><N>5</N><z/></v></R>", holding("<N>5</N>"), kSkip},
+         {in(containing(kNumber)), "<R><v>" + three + "</v></R>", "{v CONTAINING 5}", kSkip},
+         {in(containing(kNumber)), "<R><v><z/></v></R>", "0149E", kSkip}},
+        kPdus);
+}
+
 TEST(ExerDecode, KeptMarkupGetsTheDeclarationsThatItMayNeed) {
     const Type record = sequence("R", {{"v", any().untagged()}}).in_namespace("urn:d", "d");
     expect_values(

@@ -156,6 +156,10 @@ TEST(ExerDecode, Alternatives) {
         {kEither, "<C><z/></C>", "0157E 'z'"},
         {kEither, "<C><n/><n/></C>", "0154E"},
         {kEither, "<C><z/></C>", "NONE", kSkip},
+        {kEither, "<C><z/>t<y><s/></y><n/><z/>t</C>", "n : NULL", kSkip},
+        {open, "<C><z/><n/><z/></C>", "n : NULL", kSkip},
+        {kEither, "<C><n/><z/><s/></C>", "0154E", kSkip},
+        {mayBeEmpty, "<C><z/></C>", "l : {}", kSkip},
         {open, "<C><z/>t<y>1</y></C>", "NONE"},
         {mayBeEmpty, "<C/>", "l : {}"},
         {mayBeEmpty, "<C> </C>", "l : {}"},
@@ -265,10 +269,27 @@ TEST(ExerDecode, AnElementThatIsSkippedEndsNothing) {
         {list(part({a, items})), "<L><z/><a/>" + two + "<z/><a/><z/></L>",
          "{{a NULL, l {1, 2}}, {a NULL, l {}}}", kSkip},
         {list(part({c, d})), "<L><z/></L>", "{}", kSkip},
+        {list(integer()).element_named("i"), "<L><z/><i>1</i><z/>text<i>2</i><y/></L>", "{1, 2}", kSkip},
+        {list(kEither.extensible()), "<L><n/><z/><n/></L>", "{n : NULL, n : NULL}", kSkip},
+        {list(boolean()), "<L><true/><z/><false/></L>", "{TRUE, FALSE}", kSkip},
         {sequence("R", {{"l", list(kEither).untagged()}}), "<R><n/><z/><n/></R>", "{l {n : NULL, n : NULL}}",
          kSkip},
         {sequence("R", {items, {"e", utf8().any_element()}}), "<R><i>1</i><z/></R>", R"({l {1}, e "<z/>"})",
          kSkip},
+    });
+}
+
+TEST(ExerDecode, ElementsAreSkippedBehindATextButNotInside) {
+    const Type member = choice("T", {{"i", integer()}, {"s", utf8()}}).use_union();
+    for (const Type& text : {utf8(), octets(), sequence_of(integer()).list()})
+        expect_values({{text.named("T"), "<T>12 <z/>text</T>", "0154E", kSkip},
+                       {text.named("T"), "<T><i>12</i></T>", "0154E", kSkip}});
+    expect_values({
+        {integer().named("T"), "<T>12<z/><y>t</y></T>", "12", kSkip},
+        {integer().named("T"), "<T>12<z/></T>", "0154E"},
+        {utf8().named("T"), "<T>a<z/></T>", R"("a")", kSkip},
+        {member, "<T>12<z/></T>", "i : 12", kSkip},
+        {member, "<T><z/></T>", "0325E", kSkip},
     });
 }
 

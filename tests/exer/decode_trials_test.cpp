@@ -64,6 +64,19 @@ TEST(ExerTrials, AnAttemptIncludesTheEndTagAndTheAttributes) {
     });
 }
 
+// ... although it could pass over them.
+TEST(ExerTrials, ACandidateThatKnowsTheElementsComesFirst) {
+    const auto items = [](const char* name) { return sequence_of(null()).element_named(name).name_as("a"); };
+    const Type lists = choice("R", {{"f", items("i")}, {"s", items("j")}});
+    expect_values({
+        {kAlternatives, "<R><a><x/></a></R>", "r : {x NULL}", ZEQ_SKIP_UNKNOWN_XML},
+        {kAlternatives, "<R><a k='1'/></R>", "r : {k 1}", ZEQ_SKIP_UNKNOWN_XML},
+        {kComponents, "<R><a><x/></a></R>", "{r {x NULL}}", ZEQ_SKIP_UNKNOWN_XML},
+        {lists, "<R><a><j/></a></R>", "s : {NULL}", ZEQ_SKIP_UNKNOWN_XML},
+        {lists, "<R><a><j/><z/><j/></a></R>", "s : {NULL, NULL}", ZEQ_SKIP_UNKNOWN_XML},
+    });
+}
+
 // The first candidate has stored "i" when it fails.
 TEST(ExerTrials, WhatAFailedAttemptStoredIsCleared) {
     const Member i{"i", integer(), optional};

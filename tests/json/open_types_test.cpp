@@ -74,7 +74,8 @@ TEST(JsonOpenType, AKeptTextGetsTheFieldOfTheApplication) {
 
 TEST(JsonOpenType, WithFixedContentsMayHoldNull) {
     const Type nothing = null().named("Nothing"),
-               record = sequence("Rec", {{"d", fixed_open_type(nothing), optional}, {"n", kNumber, optional}});
+               record =
+                   sequence("Rec", {{"d", fixed_open_type(nothing), optional}, {"n", kNumber, optional}});
     JsonWorld world({nothing, record});
     EXPECT_EQ(world.relay(record, R"({"d":null,"n":null})"), R"({"d":null})");
     zeqSetJsonFlags(world, JSON_COMPACT_ENCODING | JSON_ENC_ABSENT_COMPONENTS);

@@ -28,7 +28,7 @@ TEST(StoredXml, PassesWhenItIsBalanced) {
         {"a>\x02", ""},
         {" t<a>x<b/>y</a\n>u<p:c k = '/>\"' l=\">\" />", "|a|p:c"},
         {"<a><!-- <![CDATA[ --></a><b/><a><!-- ]]> --></a>", "|a|b|a"},
-        {"<?p </v> ?><![CDATA[</v><![CDATA[]]]><!----><!--></v>-->", ""},
+        {"<?p </v> ?><?xml-p?><?x?><![CDATA[</v><![CDATA[]]]><!----><!--></v>-->", ""},
         {repeated("<a><b>", 50'000) + repeated("</b></a>", 50'000), "|a"},
     };
     for (const auto& [text, names] : passing) EXPECT_TRUE(judged(text) == text + names) << text.substr(0, 80);
@@ -59,6 +59,9 @@ TEST(StoredXml, PassesWhenItIsBalanced) {
                                    "<a></a k=''>",
                                    "<a\"/>\"/>",
                                    "<a><?xml version='1.0'?></a>",
+                                   "<a><?xml?></a>",
+                                   "<?xml?><a/>",
+                                   "<?XML p?><a/>",
                                    "<a/><!DOCTYPE a>"})
         EXPECT_EQ(judged(text), "refused") << text;
 }
