@@ -21,7 +21,7 @@ struct Forms {
     bool isCounted;
 };
 
-std::string many(const std::string& element) {
+std::string copies_of(const std::string& element) {
     std::string list = "{" + element;
     for (int i = 1; i < kMany; ++i) list.append(", ").append(element);
     return list + "}";
@@ -55,14 +55,14 @@ Message personnel_record(Layout layout) {
 Message personnel_records(Layout layout) {
     const Forms forms(layout);
     const Message record = personnel_record(layout);
-    return {forms.name("records"), forms.wide(sequence_of(record.type)).named("Records"), many(record.value)};
+    return {forms.name("records"), forms.wide(sequence_of(record.type)).named("Records"), copies_of(record.value)};
 }
 
 Message item_list(Layout layout) {
     const Forms forms(layout);
     const Type item = sequence("Item", {{"id", forms.wide(integer())}, {"data", forms.wide(octets())}});
     return {forms.name("list"), forms.wide(sequence_of(item)).named("Items"),
-            many("{id 4660, data '000102030405060708090A0B0C0D0E0F'H}")};
+            copies_of("{id 4660, data '000102030405060708090A0B0C0D0E0F'H}")};
 }
 
 Message mixed_record(Layout layout) {
