@@ -198,7 +198,8 @@ int zeqDupWorld(ZeqGlobal* source, ZeqGlobal* destination) {
     destination->compatibilityFlags = source->compatibilityFlags;
     destination->internalFlags = source->internalFlags;
     destination->presetDecodingFlags = source->presetDecodingFlags;
-    destination->traceStream = source->traceStream;
+    const bool isTraceFile = original->traceFile && source->traceStream == original->traceFile;
+    destination->traceStream = isTraceFile ? original->savedTraceStream : source->traceStream;
     destination->blockSize = source->blockSize;
     destination->outputPrefix = source->outputPrefix;
     // A memory pool stays with the world that activated it.

@@ -109,6 +109,7 @@ TEST(StartUp, DuplicatesShareLinksAndHaveTheirOwnSettings) {
     zeqSetEncodingRules(source, ZEQ_DER);
     zeqSetSeqSetNestingLimit(source, 3);
     source->encodingFlags = ZEQ_RELAXED | TRAPPING;
+    FILE* const stream = source->traceStream;
     EXPECT_EQ(zeqOpenTraceFile(source, "/dev/null"), 0);
 
     ZeqGlobal duplicate{};
@@ -117,6 +118,7 @@ TEST(StartUp, DuplicatesShareLinksAndHaveTheirOwnSettings) {
     EXPECT_EQ(zeqSetEncodingRules(&duplicate, ZEQ_DER), 0);
     EXPECT_EQ(zeqGetEncodingFlags(&duplicate), ZEQ_RELAXED | TRAPPING);
     EXPECT_EQ(zeqGetSeqSetNestingLimit(&duplicate), 3u);
+    EXPECT_EQ(duplicate.traceStream, stream);  // the source may close its file first
     zeqSetSeqSetNestingLimit(&duplicate, 5);
     zeqterm(&duplicate);
 
