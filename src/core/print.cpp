@@ -63,6 +63,7 @@ int zeqPrint(ZeqGlobal* record, const char* format, ...) {
     if (world && world->in_call()) turn.emplace(*world);
     const auto print = [&]() -> int {
         if (!record) return intern_print(stdout, format, arguments);
+        if (world && world->printTarget) return world->printTarget->print(record, format, arguments);
         if (world && world->userVprintHook) return world->userVprintHook(record, format, arguments);
         if (world && world->userPrintHook)
             return PlainArguments(format, arguments).pass_to(world->userPrintHook, record, format);

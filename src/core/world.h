@@ -25,9 +25,13 @@ namespace qorvun {
 
 struct ContextFrame;
 struct ValueRef;
-class KeyIndex;       // values/key_index.h
-struct PlanShelf;     // core/plans.h
-struct PrintCapture;  // present/print_to_buffer.cpp
+class KeyIndex;    // values/key_index.h
+struct PlanShelf;  // core/plans.h
+
+// Takes the text of a value that is being printed, in place of the application (present/print_to_buffer.cpp).
+struct PrintTarget {
+    VprintHook print;
+};
 
 // ---- memory (operations: core/memory/memory.h, codec/output.h)
 
@@ -317,8 +321,8 @@ struct World : RuntimeContext, RunningCall, Links, Settings {
 
     // ---- the value being printed
     int printDepth = 0;
-    int printLevel = 0;                    // of its last line
-    PrintCapture* printCapture = nullptr;  // where its text goes instead of to the application
+    int printLevel = 0;  // of its last line
+    PrintTarget* printTarget = nullptr;
 
     // ---- results of the last call
     char* longMessage = nullptr;  // the last message when it exceeds the record's buffer

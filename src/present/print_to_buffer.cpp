@@ -4,24 +4,24 @@
 #include "core/world.h"
 #include "qorvun/present.h"
 
-namespace qorvun {
-
-struct PrintCapture {
-    char* text;
-    uint64_t room;      // with the final NUL
-    uint64_t size = 0;  // of the whole text, whether it fitted or not
-
-    bool fitted() const { return size < room; }
-};
-
-}  // namespace qorvun
-
 using namespace qorvun;
 
 namespace {
 
+int zeqStrPrint(ZeqGlobal* record, const char* format, va_list arguments);
+
+struct PrintCapture : PrintTarget {
+    PrintCapture(char* start, uint64_t octets) : PrintTarget{zeqStrPrint}, text(start), room(octets) {}
+
+    char* const text;
+    const uint64_t room;  // with the final NUL
+    uint64_t size = 0;    // of the whole text, whether it fitted or not
+
+    bool fitted() const { return size < room; }
+};
+
 int zeqStrPrint(ZeqGlobal* record, const char* format, va_list arguments) {
-    PrintCapture& capture = *world_of(record)->printCapture;
+    PrintCapture& capture = static_cast<PrintCapture&>(*world_of(record)->printTarget);
     const uint64_t used = std::min(capture.size, capture.room);
     const int count = vsnprintf(capture.text + used, capture.room - used, format, arguments);
     if (count > 0) capture.size += static_cast<uint64_t>(count);
@@ -29,10 +29,8 @@ int zeqStrPrint(ZeqGlobal* record, const char* format, va_list arguments) {
 }
 
 int print_into(World& world, PrintCapture& capture, int pdunum, void* value) {
-    const Restore hook(world.userVprintHook);
-    const Restore outer(world.printCapture);
-    world.userVprintHook = zeqStrPrint;
-    world.printCapture = &capture;
+    const Restore outer(world.printTarget);
+    world.printTarget = &capture;
     const int code = zeqPrintPDU(world.record, pdunum, value);
     return capture.room && !capture.fitted() ? ZEQ_BUFFER_TOO_SMALL : code;
 }
