@@ -20,6 +20,52 @@ void add_tag(WorkText& out, const TraceLevel& level, const char* form) {
         out.print("%ld", static_cast<long>(level.length));
 }
 
+void add_line(WorkText& out, const TraceRecord& line) {
+    const size_t outer = line.levels.empty() ? 0 : line.levels.size() - 1;
+    const size_t indent = 2 * line.nestedLevel;
+    const bool numbered = line.fieldNumber && line.fieldKind == TraceFieldKind::Component;
+    const TypeRecord* type = line.type;
+
+    out.add(indent, ' ');
+    if (line.fieldName)
+        out.print("%s ", line.fieldName);
+    else if (numbered)
+        out.print("#%u ", line.fieldNumber);
+    if (outer && numbered) out.add(": ");
+
+    // A fixed open type's own tag may stand in place of the tag of what it holds.
+    const bool implicit = type && traits_of(static_cast<Kind>(type->kind)).family == Family::OpenType &&
+                          static_cast<Kind>(type->kind) != Kind::OpenType && replaces_tag(*type);
+    for (size_t i = 0; i < outer; ++i) {
+        const bool primitive = !line.levels.back().constructed;
+        const char* replaced = primitive ? "IMPLICIT primitive" : "IMPLICIT constructed";
+        add_tag(out, line.levels[i], implicit && i + 1 == outer ? replaced : "constructed");
+        out.add("\n");
+        out.add(indent + 2 * i + 2, ' ');
+    }
+
+    if (type) {
+        if (has_own_name(*type)) out.print("%s ", name_of(type->name));
+        out.add(zeq_typename(*type));
+    }
+    if (!line.levels.empty()) {
+        if (type || numbered) out.add(": ");
+        add_tag(out, line.levels.back(), line.levels.back().constructed ? "constructed" : "primitive");
+    }
+    if (line.text) {
+        out.add("\n");
+        out.add(2 * outer + indent + 2, ' ');
+        constexpr std::pair<std::string_view, std::string_view> words[] = {
+            {"PLUS_INFINITY", "PLUS-INFINITY"},
+            {"MINUS_INFINITY", "MINUS-INFINITY"},
+            {"NOT_A_NUMBER", "NOT-A-NUMBER"}};
+        std::string_view text = line.text;
+        for (const auto& [stored, shown] : words)
+            if (text == stored) text = shown;
+        out.add(text);
+    }
+}
+
 }  // namespace
 
 const char* qorvun::ber::segment_text(World& world, const TypeRef& type, std::span<const uint8_t> contents) {
@@ -30,54 +76,5 @@ const char* qorvun::ber::segment_text(World& world, const TypeRef& type, std::sp
 }
 
 int zeqPrintBerValue(ZeqGlobal* record, TraceRecord* line) {
-    World& world = *world_of(record);
-    const WorkMark mark = world.work.mark;
-    WorkText out(world);
-    const size_t outer = line->levels.empty() ? 0 : line->levels.size() - 1;
-    const size_t indent = 2 * line->nestedLevel;
-    const bool numbered = line->fieldNumber && line->fieldKind == TraceFieldKind::Component;
-    const TypeRecord* type = line->type;
-
-    out.add(indent, ' ');
-    if (line->fieldName)
-        out.print("%s ", line->fieldName);
-    else if (numbered)
-        out.print("#%u ", line->fieldNumber);
-    if (outer && numbered) out.add(": ");
-
-    // A fixed open type's own tag may stand in place of the tag of what it holds.
-    const bool implicit = type && traits_of(static_cast<Kind>(type->kind)).family == Family::OpenType &&
-                          static_cast<Kind>(type->kind) != Kind::OpenType && replaces_tag(*type);
-    for (size_t i = 0; i < outer; ++i) {
-        const bool primitive = !line->levels.back().constructed;
-        const char* replaced = primitive ? "IMPLICIT primitive" : "IMPLICIT constructed";
-        add_tag(out, line->levels[i], implicit && i + 1 == outer ? replaced : "constructed");
-        out.add("\n");
-        out.add(indent + 2 * i + 2, ' ');
-    }
-
-    if (type) {
-        if (has_own_name(*type)) out.print("%s ", name_of(type->name));
-        out.add(zeq_typename(*type));
-    }
-    if (!line->levels.empty()) {
-        if (type || numbered) out.add(": ");
-        add_tag(out, line->levels.back(), line->levels.back().constructed ? "constructed" : "primitive");
-    }
-    if (line->text) {
-        out.add("\n");
-        out.add(2 * outer + indent + 2, ' ');
-        constexpr std::pair<std::string_view, std::string_view> words[] = {
-            {"PLUS_INFINITY", "PLUS-INFINITY"},
-            {"MINUS_INFINITY", "MINUS-INFINITY"},
-            {"NOT_A_NUMBER", "NOT-A-NUMBER"}};
-        std::string_view text = line->text;
-        for (const auto& [stored, shown] : words)
-            if (text == stored) text = shown;
-        out.add(text);
-    }
-    out.add("\n");
-    const int count = zeqPrint(record, "%s", out.c_str());
-    release_work(world, mark);
-    return count;
+    return print_line(record, add_line, *line);
 }

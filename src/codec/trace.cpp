@@ -4,6 +4,8 @@
 #include <cinttypes>
 #include <utility>
 
+#include "core/application_call.h"
+#include "core/call.h"
 #include "core/memory/work_text.h"
 #include "core/process_wide.h"
 #include "core/restore.h"
@@ -83,7 +85,7 @@ void close_trace(World& world) {
     world.trace = nullptr;  // a printer that fails isn't called again
     if (!trace.first) return;
     if (trace.outer) return keep_lines(*trace.outer, trace.first, trace.last);
-    const Restore rules(world.record->encodingRules);
+    const ImposedSettings settings(world);
     for (const TraceRecord* line = trace.first; line; line = line->next) {
         world.record->encodingRules = line->encodingRules;
         zeqtrace(world, *line);
@@ -144,6 +146,19 @@ void zeqtrace(World& world, const TraceRecord& line) {
         rules < std::size(kPrinters) && kPrinters[rules] ? process_wide(*kPrinters[rules]) : nullptr;
     if (!print) fail(world, Row::TracingNotLinked);
     print(world.record, const_cast<TraceRecord*>(&line));
+}
+
+int print_line(ZeqGlobal* record, LineComposer compose, const TraceRecord& line) {
+    World* const world = world_of(record);
+    if (!world) return 0;
+    return pass_in_call(*world, [&](World& w) {
+        const WorkMark scratch = w.work.mark;
+        WorkText text(w);
+        compose(text, line);
+        const int count = zeqPrint(record, "%s\n", text.c_str());
+        release_work(w, scratch);
+        return count;
+    });
 }
 
 // ---- texts of values

@@ -53,6 +53,8 @@ struct TraceRecord {
 
 namespace qorvun {
 
+class WorkText;
+
 enum class TraceOrder : bool { AtOnce, LastFirst };
 
 // While it lives, calls on the world trace parts of the outer call's value: their lines stand `level` deeper,
@@ -88,6 +90,10 @@ void close_failed_trace(World& world, int code);
 
 // Prints one line through the printer of the rules in force.
 void zeqtrace(World& world, const TraceRecord& line);
+
+// For those printers, which applications can call, too. Returns the count of characters.
+using LineComposer = void (*)(WorkText& text, const TraceRecord& line);
+int print_line(ZeqGlobal* record, LineComposer compose, const TraceRecord& line);
 
 // ---- texts of values, in work memory, cut at the world's line width
 

@@ -41,16 +41,22 @@ int run_call(World& world, const CallPlan& plan, Body&& body) {
         const_cast<void*>(static_cast<const void*>(&body)));
 }
 
-// For exported functions that walks call too: what the body raises passes on to the walk. Outside of calls,
-// and in a function of the application, it becomes the failure value.
-template <class Result, class Body>
-Result pass_in_call(World& world, Result failure, Body&& body) {
-    try {
-        return body();
-    } catch (const Raised&) {
-        if (world.in_call() && !world.mode.inApplication) throw;
-        return failure;
-    }
+// A service that gives something else than a code. When it fails, that is nothing: 0 or NULL.
+template <class Body>
+auto run_service(World& world, Body body) {
+    std::invoke_result_t<Body, World&> result{};
+    run_call(world, {.operation = world.record->runningOperation, .isService = true}, [&](World& w) {
+        w.record->pduNumber = 0;
+        result = body(w);
+        return 0;
+    });
+    return result;
+}
+
+// The same for an exported function that walks call too: what the body raises passes on to the walk.
+template <class Body>
+auto pass_in_call(World& world, Body body) {
+    return world.in_call() && !world.mode.inApplication ? body(world) : run_service(world, body);
 }
 
 // Puts back what the innermost call found.

@@ -99,11 +99,5 @@ using namespace qorvun;
 int zeqPrintOerValue(ZeqGlobal* record, TraceRecord* line) {
     if (line->category == TraceRecord::Category::Total)
         return zeqPrint(record, "Total encoded length = %ld\n", static_cast<long>(line->length));
-    World& world = *world_of(record);
-    const WorkMark mark = world.work.mark;
-    WorkText out(world);
-    oer::add_line(out, *line);
-    const int count = zeqPrint(record, "%s\n", out.c_str());
-    release_work(world, mark);
-    return count;
+    return print_line(record, oer::add_line, *line);
 }

@@ -3,7 +3,6 @@
 #include <cinttypes>
 
 #include "codec/contents_octets.h"
-#include "core/call.h"
 #include "core/memory/work_text.h"
 #include "model/names.h"
 #include "per/variant.h"
@@ -185,12 +184,5 @@ int zeqPrintPerValue(ZeqGlobal* record, TraceRecord* line) {
         const int64_t bits = per::is_aligned(*world) ? (line->length + 7) / 8 * 8 : line->length;
         return zeqPrint(record, "Total encoded length = %" PRId64 ".%" PRId64 "\n", bits / 8, bits % 8);
     }
-    return pass_in_call(*world, 0, [&] {
-        const WorkMark scratch = world->work.mark;
-        WorkText text(*world);
-        per::add_line(text, *line);
-        const int count = zeqPrint(record, "%s\n", text.c_str());
-        release_work(*world, scratch);
-        return count;
-    });
+    return print_line(record, per::add_line, *line);
 }

@@ -52,7 +52,9 @@ char* zeqHugeToHexString(ZeqGlobal* record, uint32_t length, const uint8_t* octe
     // Outside a call nobody gives work memory back: the world's own chunk serves, for one text at a time.
     const bool inCall = world->in_call();
     if (!inCall && room > sizeof world->work.own) return nullptr;
-    auto* const text = static_cast<char*>(inCall ? work_room(*world, room) : world->work.own);
+    const auto take_room = [&] { return work_room(*world, room); };
+    auto* const text = static_cast<char*>(inCall ? if_memory_allows(*world, take_room) : world->work.own);
+    if (!text) return nullptr;
     TextRoom digits({text, room});
     write_huge_hex({octets, length}, isUnsigned != 0, digits);
     digits.add('\0');

@@ -43,7 +43,6 @@ void add_line(WorkText& out, const TraceRecord& line) {
         out.add(indent + 2, ' ');
         out.add(line.text);
     }
-    out.add("\n");
 }
 
 }  // namespace
@@ -51,11 +50,5 @@ void add_line(WorkText& out, const TraceRecord& line) {
 int zeqPrintXerValue(ZeqGlobal* record, TraceRecord* line) {
     if (line->category == Category::Total)
         return zeqPrint(record, "Total encoded length = %ld\n", static_cast<long>(line->length));
-    World& world = *world_of(record);
-    const WorkMark mark = world.work.mark;
-    WorkText out(world);
-    add_line(out, *line);
-    const int count = zeqPrint(record, "%s", out.c_str());
-    release_work(world, mark);
-    return count;
+    return print_line(record, add_line, *line);
 }

@@ -10,6 +10,7 @@
 #include <span>
 #include <type_traits>
 
+#include "core/restore.h"
 #include "core/start_up.h"
 #include "core/world.h"
 
@@ -33,6 +34,18 @@ inline void free_call(World& world, void* address) {
         record->freeFn(address);
     else
         zeqFree(record, address);
+}
+
+// What `take` gives; NULL when there is no memory for it, and the call goes on.
+template <class Take>
+auto if_memory_allows(World& world, Take take) -> decltype(take()) {
+    const Restore routine(world.mode.errorRoutine);
+    world.mode.errorRoutine = raise_quietly;
+    try {
+        return take();
+    } catch (const Raised&) {
+        return nullptr;
+    }
 }
 
 // NULL without a hook.

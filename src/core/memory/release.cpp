@@ -3,7 +3,6 @@
 #include "core/memory/release.h"
 
 #include "core/call.h"
-#include "core/inner_call.h"
 #include "core/memory/holdings.h"
 #include "core/plans.h"
 #include "core/restore.h"
@@ -49,19 +48,8 @@ struct ReleasePlan {
 };
 
 // A release is how an application gets memory back, so it cannot fail for the lack of it: where there is no
-// room for a plan, it goes without.
-template <class Take>
-auto if_memory_allows(World& world, Take take) -> decltype(take()) {
-    const Restore routine(world.mode.errorRoutine);
-    world.mode.errorRoutine = raise_quietly;
-    try {
-        return take();
-    } catch (const Raised&) {
-        return nullptr;
-    }
-}
-
-// Every step answers whether the kinds it met are known; after an unknown one the rest stays allocated.
+// room for a plan, it goes without. Every step answers whether the kinds it met are known; after an unknown
+// one the rest stays allocated.
 class Release {
 public:
     explicit Release(World& world)
@@ -262,7 +250,12 @@ int zeqFreePDU(ZeqGlobal* record, int pdunum, void* value) {
     World* world = world_of(record);
     const TypeRef type = world ? find_pdu(*world, pdunum) : TypeRef{};
     if (!type) return ZEQ_OUT_OF_RANGE;
-    if (world->in_call()) [[unlikely]]
-        return run_inner_call(*world, [=] { return zeqFreePDU(record, pdunum, value); });
-    return Release(*world).pdu(type, static_cast<uint8_t*>(value)) ? 0 : ZEQ_INTERNAL_ERROR;
+    const auto release = [&](World& w) {
+        return Release(w).pdu(type, static_cast<uint8_t*>(value)) ? 0 : ZEQ_INTERNAL_ERROR;
+    };
+    // Where a hook of the application may make calls, they must find that this one waits.
+    const bool isHooked = record->freeMemory != zeqUserFree && !world->activeMemoryHandle;
+    if (!isHooked && !world->in_call()) [[likely]]
+        return release(*world);
+    return run_call(*world, {.operation = record->runningOperation, .isService = true}, release);
 }

@@ -98,16 +98,15 @@ void* zeqInitStackMem(StackMemory* stack, void* memory, uint64_t size) {
 void* zeqAddNewStackBlockN(ZeqGlobal* record, StackMemory* stack, uint64_t size) {
     World* world = world_of(record);
     if (!world) return nullptr;
-    return pass_in_call(*world, static_cast<StackBlock*>(nullptr),
-                        [&] { return add_stack_block(*world, *stack, size); });
+    return run_service(*world, [&](World& w) { return add_stack_block(w, *stack, size); });
 }
 
 void zeqFreeStackBlocks(ZeqGlobal* record, StackMemory* stack, void* mark) {
     World* world = world_of(record);
     if (!world) return;
-    pass_in_call(*world, 0, [&] {
-        free_stack_to(*world, *stack, mark);
-        return 0;
+    run_service(*world, [&](World& w) {
+        free_stack_to(w, *stack, mark);
+        return true;
     });
 }
 
@@ -122,6 +121,6 @@ void zeqFreeStack(ZeqGlobal* record, StackMemory* stack) {
 void* zeqConsolidate(ZeqGlobal* record, StackMemory* stack, void* start, uint64_t length) {
     World* world = world_of(record);
     if (!world || !stack) return nullptr;
-    return pass_in_call(*world, static_cast<void*>(nullptr),
-                        [&] { return consolidate(*world, *stack, static_cast<uint8_t*>(start), length); });
+    return run_service(
+        *world, [&](World& w) { return consolidate(w, *stack, static_cast<uint8_t*>(start), length); });
 }
