@@ -230,11 +230,11 @@ ZEQ_API void *zeqRealloc(ZeqGlobal *world, void *address, uint64_t size);
 ZEQ_API void *ZeqSafeWorkMalloc(ZeqGlobal *world, void *request);
 
 /* ---- memory pools -----------------------------------------------------------------------------
- * While a pool is active it takes the place of the hooks. Values can then be released all at once, without
- * zeqFreePDU; one that is released alone must be so while its own pool is active. Nothing that the world
- * keeps comes from a pool, nor does anything that zeqSAXParse needs, so its handlers may switch, clean and
- * delete pools. Any other call has its scratch in the active pool: a function that it runs must leave that as
- * it is. */
+ * While a pool is active it takes the place of the hooks; any that are set then wait until it ends. Values
+ * can be released all at once, without zeqFreePDU; one that is released alone must be so while its own pool
+ * is active. Nothing that the world keeps comes from a pool, nor does anything that zeqSAXParse needs, so its
+ * handlers may switch, clean and delete pools. Any other call has its scratch in the active pool: a function
+ * that it runs must leave that as it is. */
 
 /* The new pool is active at once; NULL without memory. It grows by blocks of at least this size, which come
  * from the record's `mallocFn` and not from the hooks. */
@@ -262,7 +262,8 @@ ZEQ_API int zeqGetMemoryHandleStat(ZeqGlobal *world, MemoryHandle *handle, Memor
 
 /* ---- stack memory -----------------------------------------------------------------------------
  * Room for the handlers of zeqSAXParse, which take it by moving `current` towards `end`. The blocks that are
- * added come from the hooks, never from a pool, and last until they are released here, or until zeqterm. */
+ * added come from the hooks, never from a pool, and last until they are released here, or until zeqterm. They
+ * are the world's: a stack is used with one world only. */
 
 /* The first block is the caller's, aligned to 8 and with 24 octets for a header. Returns its end. */
 ZEQ_API void *zeqInitStackMem(StackMemory *stack, void *block, uint64_t size);

@@ -4,9 +4,8 @@
 
 #include <cstring>
 
+#include "core/application_call.h"
 #include "core/inner_call.h"
-#include "core/restore.h"
-#include "core/world.h"
 #include "qorvun/link.h"
 
 using namespace qorvun;
@@ -28,7 +27,7 @@ int call_on(ZeqGlobal* record, ControlTable* table, char prefix, char* message, 
     }
     int code;
     if (World* const world = table ? world_of(record) : nullptr) {
-        record->controlTable = table;
+        put_in_force(*world, table);
         record->messageBuffer[0] = 0;
         if (!world->linked(Coder::Ber).encode) zeqLinkBer(record);  // which drops the world's plans
         code = call(record);
@@ -46,7 +45,7 @@ int encode(ZeqGlobal* world, int pdunum, void* value, uint64_t* length, void** b
     return call_on(world, table, 'E', message, [&](ZeqGlobal* record) {
         if (!length) return zeq_apiError(record, Row::NullArgument, 'E');
         if (!buffer) return zeq_apiError(record, Row::OutputBufferTooSmall, 'E', int64_t{0});
-        const Restore restore(record->encodingFlags);
+        const ImposedSettings imposed(*world_of(record));
         record->encodingFlags = flags;
         DataBuffer output = flags & BUFFER_PROVIDED ? DataBuffer{*length, *buffer} : DataBuffer{};
         const int code = zeqEncode(record, pdunum, value, &output);
@@ -63,7 +62,7 @@ int decode(ZeqGlobal* world, int* pdunum, void** input, uint64_t* inputLength, v
         const bool isProvided = valueLength && flags & BUFFER_PROVIDED;
         if (!isProvided) *value = nullptr;
         record->decodingLength = isProvided ? *valueLength : 0;
-        const Restore restore(record->decodingFlags);
+        const ImposedSettings imposed(*world_of(record));
         record->decodingFlags = flags;
         DataBuffer encoding{*inputLength, *input};
         const int code = zeqDecode(record, pdunum, &encoding, value);

@@ -137,6 +137,7 @@ int encode_without_stored(World& world, Border border, int pdunum, void* value, 
     const CallPlan plan{.operation = ZEQ_ENCODING, .trap = (record->encodingFlags & TRAPPING) != 0};
     const int result = run_call(world, plan, [&](World&) {
         world.mode.printErrors = record->encodingFlags & (DEBUGPDU | PRINT_ERRORS);
+        record->pduNumber = static_cast<uint32_t>(pdunum);
         EncodingSearch search(world, border);
         if (const TypeRef type = find_pdu(world, pdunum)) {
             Frame root(world, nullptr, FrameKind::Root);

@@ -29,10 +29,7 @@ void* serve(World& world, WorkRequest& request) {
 }  // namespace
 
 ApplicationTurn::ApplicationTurn(World& world)
-    : world_(world),
-      settings_(coding_settings(*world.record)),
-      table_(world),
-      ofApplication_(world.applicationSettings),
+    : SettingsMark(world),
       inApplication_(world.mode.inApplication),
       hooks_(world.record->userHookTable),
       operation_(world.record->runningOperation),
@@ -41,12 +38,8 @@ ApplicationTurn::ApplicationTurn(World& world)
       bytesConsumed_(world.record->bytesConsumed),
       padBits_(world.padBits) {
     world.mode.inApplication = true;
-    if (world.applicationSettings) put_in_force(*world.record, *world.applicationSettings);
+    if (ofApplication_) set(*ofApplication_);
     world.applicationSettings.reset();
-}
-
-ApplicationTurn::~ApplicationTurn() {
-    put_in_force(*world_.record, settings_);
 }
 
 void with_jump_target(World& world, void (*call)(void*), void* state) {

@@ -14,41 +14,16 @@
 
 namespace qorvun {
 
-inline CodingSettings coding_settings(const ZeqGlobal& record) {
-    return {record.encodingRules, record.encodingFlags, record.decodingFlags};
+// The table stands in the record for the application, and in the world for the walks.
+inline void put_in_force(World& world, ControlTable* table) {
+    world.record->controlTable = table;
+    if (world.schema.table != table) change_table(world);
 }
 
-inline void put_in_force(ZeqGlobal& record, const CodingSettings& settings) {
-    record.encodingRules = settings.rules;
-    record.encodingFlags = settings.encodingFlags;
-    record.decodingFlags = settings.decodingFlags;
-}
-
-// While it lives, the library may change the record's rules and flags for its own ends.
-class ImposedSettings {
-public:
-    explicit ImposedSettings(World& world)
-        : record_(*world.record),
-          found_(coding_settings(record_)),
-          ofApplication_(world.applicationSettings) {
-        if (!world.applicationSettings) world.applicationSettings = found_;
-    }
-    ~ImposedSettings() { put_in_force(record_, found_); }
-
-private:
-    ZeqGlobal& record_;
-    const CodingSettings found_;
-    const Restore<std::optional<CodingSettings>> ofApplication_;
-};
-
-// A function of the application may give the record another control table. The walk gets its own back.
 class RestoreTable {
 public:
     explicit RestoreTable(World& world) : world_(world), table_(world.record->controlTable) {}
-    ~RestoreTable() {
-        world_.record->controlTable = table_;
-        if (world_.schema.table != table_) change_table(world_);
-    }
+    ~RestoreTable() { put_in_force(world_, table_); }
     RestoreTable(const RestoreTable&) = delete;
     RestoreTable& operator=(const RestoreTable&) = delete;
 
@@ -57,24 +32,78 @@ private:
     ControlTable* const table_;
 };
 
-// While it lives, a function of the application runs. What the function and its calls leave in the record,
-// the walk doesn't see.
-class ApplicationTurn {
+// The record's rules, flags and table, to be put back.
+class SettingsMark {
 public:
-    explicit ApplicationTurn(World& world);
-    ~ApplicationTurn();
+    explicit SettingsMark(World& world)
+        : world_(world),
+          found_{world.record->encodingRules, world.record->encodingFlags, world.record->decodingFlags},
+          ofApplication_(world.applicationSettings),
+          table_(world.record->controlTable) {}
+
+    void put_back() const {
+        set(found_);
+        world_.applicationSettings = ofApplication_;
+        put_in_force(world_, table_);
+    }
+
+protected:
+    void set(const CodingSettings& settings) const {
+        ZeqGlobal& record = *world_.record;
+        record.encodingRules = settings.rules;
+        record.encodingFlags = settings.encodingFlags;
+        record.decodingFlags = settings.decodingFlags;
+    }
+
+    World& world_;
+    const CodingSettings found_;
+    const std::optional<CodingSettings> ofApplication_;  // none: the record has them
 
 private:
-    World& world_;
-    const CodingSettings settings_;
-    const RestoreTable table_;
-    const Restore<std::optional<CodingSettings>> ofApplication_;
+    ControlTable* const table_;
+};
+
+// While it lives, the library may change the record's rules and flags for its own ends.
+class ImposedSettings : SettingsMark {
+public:
+    explicit ImposedSettings(World& world) : SettingsMark(world) {
+        if (!ofApplication_) world.applicationSettings = found_;
+    }
+    ~ImposedSettings() { put_back(); }
+    ImposedSettings(const ImposedSettings&) = delete;
+    ImposedSettings& operator=(const ImposedSettings&) = delete;
+};
+
+// While it lives, a function of the application runs. What the function and its calls leave in the record,
+// the walk doesn't see.
+class ApplicationTurn : SettingsMark {
+public:
+    explicit ApplicationTurn(World& world);
+    ~ApplicationTurn() { put_back(); }
+
+private:
     const Restore<bool> inApplication_;
     const Restore<UserHookTable*> hooks_;
     const Restore<uint32_t> operation_;
     const Restore<uint64_t> decodingLength_, decodingLimit_, bytesConsumed_;
     const Restore<uint8_t> padBits_;
 };
+
+// The same for a memory hook. Walks call those so often that they see the rest of what one leaves in the
+// record.
+template <class Call>
+auto call_memory_hook(ZeqGlobal* record, Call call) {
+    World* const world = static_cast<World*>(record->runtimeContext);
+    if (!world) return call();
+    if (world->applicationSettings) [[unlikely]] {
+        const ApplicationTurn turn(*world);
+        return call();
+    }
+    const RestoreTable table(*world);
+    const Restore inApplication(world->mode.inApplication);
+    world->mode.inApplication = true;
+    return call();
+}
 
 struct ApplicationCall {
     jmp_buf walk;

@@ -2,6 +2,7 @@
 
 #include <new>
 
+#include "core/application_call.h"
 #include "core/inner_call.h"
 #include "core/process_wide.h"
 #include "core/restore.h"
@@ -11,6 +12,26 @@
 namespace qorvun {
 
 namespace {
+
+// A fault jumps past whoever would put the record's settings back.
+[[gnu::noinline]] int run_trapped_step(World& world, World* reported, TrappedBody body, void* state) {
+    struct Step {
+        TrappedBody body;
+        void* state;
+        bool hasEnded = false;
+
+        int run() {
+            const int code = body(state);
+            hasEnded = true;
+            return code;
+        }
+    } step{body, state};
+    const SettingsMark settings(world);
+    const int code = run_trapped(
+        reported, [](void* address) { return static_cast<Step*>(address)->run(); }, &step);
+    if (!step.hasEnded) settings.put_back();
+    return code;
+}
 
 // Where a call begins that isn't nested. It finds nothing that it would have to keep.
 class FreshStart {
@@ -25,12 +46,13 @@ public:
     void cut_path() const { world_.call.errorContext = nullptr; }
     void rollback() const {
         drcovObj(world_, 0);
+        release_loose_pieces(world_);
         release_work(world_, work_);
     }
 
     void end(int code) const {
-        if (!code) release_work(world_, work_);  // else the rollback has, where a fault is trapped
         release_loose_pieces(world_);
+        if (!code) release_work(world_, work_);  // else the rollback has, where a fault is trapped
         world_.call = {.seqSetDepth = depth_};
         world_.xmlWork = {};
         if (world_.messageOf == MessageOf::InnerCall && !code) world_.record->messageBuffer[0] = 0;
@@ -79,6 +101,8 @@ public:
         if (code) {
             code_ = code;
             start_.cut_path();
+            world_.mode.inApplication = false;  // a fault in a function of the application has ended that
+            world_.mode.application = nullptr;
             // One after the other, so that a failing report leaks nothing.
             const bool reported =
                 !plan_.failed || guarded([](OpenCall& c) { c.plan_.failed(c.world_, c.state_, c.code_); });
@@ -105,7 +129,7 @@ private:
                 return ZEQ_INTERNAL_ERROR;
             }
         };
-        return (plan_.trap ? run_trapped(nullptr, step, this) : step(this)) == 0;
+        return (plan_.trap ? run_trapped_step(world_, nullptr, step, this) : step(this)) == 0;
     }
 
     World& world_;
@@ -142,7 +166,7 @@ template <class Start>
 [[gnu::always_inline]] inline int run_from(World& world, const CallPlan& plan, CallBody body, void* state) {
     OpenCall<Start> call(world, plan, state);
     Walk walk{world, body, state};
-    return call.close(plan.trap ? run_trapped(&world, run_walk, &walk) : run_walk(&walk));
+    return call.close(plan.trap ? run_trapped_step(world, &world, run_walk, &walk) : run_walk(&walk));
 }
 
 [[gnu::noinline]] int run_in_call(World& world, const CallPlan& plan, CallBody body, void* state) {

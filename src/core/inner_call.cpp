@@ -3,6 +3,7 @@
 #include <cstring>
 #include <utility>
 
+#include "core/application_call.h"
 #include "core/memory/memory.h"
 #include "core/restore.h"
 #include "core/trap.h"
@@ -17,6 +18,37 @@ void note_delivery(const World& world) {
     if (delivery.value && !delivery.bits) delivery.bits = bits_consumed(world);
 }
 
+// The function may want to know why its call has failed, so the record keeps that message for a while. But
+// one of the outer call is put back.
+class MessageKept {
+public:
+    explicit MessageKept(World& world) : world_(world), isOfOuter_(world.messageOf == MessageOf::ThisCall) {
+        memcpy(text_, buffer(), sizeof text_);
+        if (!isOfOuter_) return;
+        buffer()[0] = 0;
+        longText_ = std::exchange(world.longMessage, nullptr);
+    }
+
+    // When the RunningCall is the outer one again.
+    void settle() const {
+        if (isOfOuter_) {
+            free_ext_errMsg(world_);
+            world_.longMessage = longText_;
+            memcpy(buffer(), text_, sizeof text_);
+        } else if (strcmp(buffer(), text_) != 0) {
+            world_.messageOf = MessageOf::InnerCall;
+        }
+    }
+
+private:
+    char* buffer() const { return world_.record->messageBuffer; }
+
+    World& world_;
+    const bool isOfOuter_;
+    char* longText_ = nullptr;
+    char text_[sizeof(ZeqGlobal::messageBuffer)];
+};
+
 class SetAside {
 public:
     explicit SetAside(World& world)
@@ -25,9 +57,8 @@ public:
           work_(world.work.mark),
           operation_(world.record->runningOperation),
           pduNumber_(world.record->pduNumber),
-          longMessage_(std::exchange(world.longMessage, nullptr)) {
-        memcpy(message_, world.record->messageBuffer, sizeof message_);
-        world.record->messageBuffer[0] = 0;
+          hooks_(world.record->userHookTable),
+          message_(world) {
         static_cast<RunningCall&>(world) = {};
         world.decoded.pieces = world.decoded.own;
         world.call.seqSetDepth = outer_.call.seqSetDepth;
@@ -42,39 +73,27 @@ public:
 
         --world_.callsSetAside;
         static_cast<RunningCall&>(world_) = outer_;
-        settle_message();
+        message_.settle();
     }
 
 private:
-    // The function may want to know why its call has failed. So that message stays for a while, unless the
-    // outer call has one of its own.
-    void settle_message() {
-        char* const buffer = world_.record->messageBuffer;
-        const bool staysInner = world_.messageOf == MessageOf::InnerCall ||
-                                (world_.messageOf == MessageOf::EarlierCall && buffer[0]);
-        if (staysInner) {
-            world_.messageOf = MessageOf::InnerCall;
-            if (longMessage_) world_.internalFree(longMessage_);
-        } else {
-            free_ext_errMsg(world_);
-            world_.longMessage = longMessage_;
-            memcpy(buffer, message_, sizeof message_);
-        }
-    }
-
     World& world_;
     const RunningCall outer_;
     const WorkMark work_;
     const Restore<uint32_t> operation_;
     const Restore<uint32_t> pduNumber_;
-    char* const longMessage_;
-    char message_[sizeof(ZeqGlobal::messageBuffer)];
+    const Restore<UserHookTable*> hooks_;
+    const MessageKept message_;
 };
 
 }  // namespace
 
 int run_inner_call(World& world, int (*body)(void*), void* state) {
     note_delivery(world);
+    // What calls leave in the record is the function's until its turn ends. The record's mallocFn has no
+    // turn.
+    std::optional<RestoreTable> table;
+    if (!world.mode.inApplication) table.emplace(world);
     const SetAside outer(world);
     // No fault may jump past the record that is set aside.
     return traps_faults() ? run_trapped(&world, body, state) : body(state);

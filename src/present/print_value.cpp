@@ -4,6 +4,7 @@
 
 #include "core/application_call.h"
 #include "core/call.h"
+#include "core/inner_call.h"
 #include "core/process_wide.h"
 #include "core/restore.h"
 #include "core/user_functions.h"
@@ -255,7 +256,7 @@ private:
         }
         if (!decoded) return;
 
-        const Restore rules(world_.record->encodingRules);
+        const ImposedSettings settings(world_);
         if (contained.rules() != kNone)
             world_.record->encodingRules = static_cast<uint32_t>(contained.rules());
         if (hasEncoding) new_line(out_, 0);
@@ -299,9 +300,7 @@ int print_pdu(World& world, int64_t pdunum, void* value) {
     if (!type) return ZEQ_BAD_PDU_NUMBER;
     if (!value) return ZEQ_BAD_ARGUMENT;
 
-    // A memory fault jumps past whoever changed these.
-    const Restore depth(world.printDepth);
-    const Restore rules(world.record->encodingRules);
+    const Restore depth(world.printDepth);  // a memory fault jumps past whoever changed it
     Print print{ValueOut(world), type, static_cast<uint8_t*>(value), isInner};
     const CallPlan plan{.operation = world.record->runningOperation,
                         .trap = services_trap(world),
@@ -330,10 +329,13 @@ using namespace qorvun;
 int printPDU(ZeqGlobal* record, int pdunum, void* value, ControlTable* table) {
     if (!table) return ZEQ_NO_CONTROL_TABLE;
     if (!record) return print_without_world(pdunum, value, table);
-    if (!world_of(record)) return ZEQ_NO_CONTROL_TABLE;
-    const Restore ofRecord(record->controlTable);
-    record->controlTable = table;
-    return print_pdu(*world_of(record), pdunum, value);
+    World* const world = world_of(record);
+    if (!world) return ZEQ_NO_CONTROL_TABLE;
+    if (world->in_call())
+        return run_inner_call(*world, [=] { return printPDU(record, pdunum, value, table); });
+    const RestoreTable restore(*world);
+    put_in_force(*world, table);
+    return print_pdu(*world, pdunum, value);
 }
 
 int zeqPrintPDU(ZeqGlobal* record, int pdunum, void* value) {

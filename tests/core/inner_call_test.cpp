@@ -77,14 +77,16 @@ const Type kChecked = sequence("Checked", {{"user", boolean().where(is::constrai
 const Type kTexts =
     sequence("Texts", {{"a", kOwnText}, {"b", containing(kOwnText, ZEQ_JSON)}, {"c", kShown}});
 const Type kBits = containing(kDigit, ZEQ_PER_UNALIGNED, bits()).named("Bits");
+const Type kWrapped = containing(kTexts, ZEQ_PER_UNALIGNED).named("Wrapped");
 const Type kUserField = open_type().named("UserField");
 const Type kOctets = octets().named("Octets");
 const Type kLong = sequence("Long", {{"a", containing(kOctets)}, {"b", containing(kOctets)}});
 
 struct Stage : TestWorld {
     Stage()
-        : TestWorld({kDigit, kWaiting, kChecked, kTexts, kOwnText, kUserField, kBits, kOctets, kLong},
-                    {.links = {zeqLinkBer, link_per, link_json, zeqLinkConstraint, zeqLinkCmpValue}}) {
+        : TestWorld(
+              {kDigit, kWaiting, kChecked, kTexts, kOwnText, kUserField, kBits, kOctets, kLong, kWrapped},
+              {.links = {zeqLinkBer, link_per, link_json, zeqLinkConstraint, zeqLinkCmpValue}}) {
         zeqInitUserFunctions(*this, functions);
         zeqSetFlags(*this, AUTOMATIC_ENCDEC);
         zeqSetUserVprint(*this, nullptr, print_hook);
@@ -259,8 +261,8 @@ std::string encoded(Stage& w, uint32_t rules) {
     return std::to_string(code) + octets + std::to_string(zeqDetermineNumberOfPadBits(w));
 }
 
-std::string decoded(Stage& w, const char* encoding) {
-    zeqSetEncodingRules(w, ZEQ_BER);
+std::string decoded(Stage& w, const char* encoding, uint32_t rules = ZEQ_BER) {
+    zeqSetEncodingRules(w, rules);
     std::vector<uint8_t> octets = hex(encoding);
     DataBuffer input{octets.size(), octets.data()};
     int pdu = w.pdu(kWaiting);
@@ -273,6 +275,7 @@ std::string decoded(Stage& w, const char* encoding) {
 const Act kCalls[] = {
     {"decode", [](Stage& w) { return decoded(w, kWaitingBer); }},
     {"decode in vain", [](Stage& w) { return decoded(w, "30 08 A0 03 02 01 0A 81 01 01"); }},
+    {"decode under PER", [](Stage& w) { return decoded(w, "01 50 01 01", ZEQ_PER_ALIGNED); }},
     {"encode", [](Stage& w) { return encoded(w, ZEQ_PER_UNALIGNED); }},
     {"encode, traced", [](Stage& w) { return w.add(DEBUGPDU), encoded(w, ZEQ_BER); }},
     {"encode in vain, the older way",
@@ -294,7 +297,30 @@ const Act kCalls[] = {
      }},
     {"print",
      [](Stage& w) { return std::to_string(zeqDeterminePDUBufferLength(w, w.pdu(kDigit), w.tooLarge)); }},
+    {"print a value of another table",
+     [](Stage& w) {
+         static Table flags({boolean()});
+         uint8_t flag = 1;
+         return std::to_string(printPDU(w, 1, &flag, flags));
+     }},
     {"parse in vain", [](Stage& w) { return w.parse("<a>x</b>", nullptr).substr(0, 2); }},
+    {"use stack memory in vain",
+     [](Stage& w) {
+         alignas(8) char block[64];
+         StackMemory stack;
+         zeqInitStackMem(&stack, block, sizeof block);
+         zeqFreeStackBlocks(w, &stack, &w);
+         const bool isRefused = !zeqAddNewStackBlockN(w, &stack, UINT64_MAX);
+         return std::to_string(isRefused && !zeqConsolidate(w, &stack, block, 5000));
+     }},
+    {"write a large number without memory",
+     [](Stage& w) {
+         static constexpr uint8_t kNumber[50'000] = {1};
+         w.fail_allocation(1);
+         const char* const text = zeqHugeToHexString(w, sizeof kNumber, kNumber, 1);
+         w.fail_allocation(0);
+         return std::string(text ? text : "none");
+     }},
 };
 
 TEST(InnerCall, IsACallOfItsOwnAndLeavesTheOuterOneAsItIs) {
@@ -333,6 +359,15 @@ struct InnerCallTest : testing::Test {
 TEST_F(InnerCallTest, TellsWhyItHasFailed) {
     world.decode(kDigit, "02 01");
     meanwhile = [&] {
+        EXPECT_EQ(world.decode(kDigit, "02 01 05"), "5");
+        EXPECT_EQ(world.message(), "");
+        uint8_t tooLarge[] = {2, 1, 10};
+        DataBuffer input{sizeof tooLarge, tooLarge}, output{};
+        zeqSetDecodingFlags(world, NOCONSTRAIN);
+        EXPECT_EQ(zeqBinary2JSON(world, world.pdu(kDigit), ZEQ_BER, &input, &output),
+                  ZEQ_CONSTRAINT_VIOLATED);
+        EXPECT_TRUE(world.message().starts_with("E0062S")) << world.message();
+        zeqSetDecodingFlags(world, 0);
         EXPECT_TRUE(world.decode(kDigit, "02 01 0A").starts_with("D0062S")) << world.message();
         EXPECT_EQ(world.decode(kDigit, "02 01 05"), "5");
         EXPECT_EQ(world.message(), "");
@@ -340,12 +375,32 @@ TEST_F(InnerCallTest, TellsWhyItHasFailed) {
     EXPECT_EQ(world.parse("<a>x</a>"), "0 ");
 }
 
+// Around a value that has rules or flags of its own.
 TEST_F(InnerCallTest, BeginsWithTheApplicationsSettings) {
-    meanwhile = [&] {
-        EXPECT_EQ(zeqGetEncodingRules(world), ZEQ_BER);
-        EXPECT_EQ(world.encode(kDigit, "5"), "02 01 05");
-    };
-    EXPECT_NE(zeqDetermineEncodingLength(world, world.pdu(kTexts), world.make(kTexts, kTextsValue)), 0u);
+    const GetMemoryHook memoryHook = [](ZeqGlobal* w, uint64_t size) { return enter(), w->mallocFn(size); };
+    const std::function<void(void*)> calls[] = {
+        [&](void* value) { zeqDetermineEncodingLength(world, world.pdu(kWrapped), value); },
+        [&](void* value) { zeqPrintPDU(world, world.pdu(kWrapped), value); },
+        [&](void* value) {
+            DataBuffer output{};
+            zeqSetFlags(world, DEBUGPDU);
+            zeqEncode(world, world.pdu(kWrapped), value, &output);
+            zeqFreeBuf(world, output.value);
+        }};
+    for (const GetMemoryHook hook : {world->getMemory, memoryHook}) {
+        zeqSetUserMallocFreeRealloc(world, hook, world->freeMemory, nullptr);
+        for (const auto& call : calls) {
+            int count = 0;
+            void* const value = world.make(kWrapped, "CONTAINING {a 7, b CONTAINING 7, c 1}");
+            meanwhile = [&] {
+                ++count;
+                EXPECT_EQ(world.encode(kDigit, "5"), "02 01 05");
+            };
+            call(value);
+            meanwhile = nullptr;
+            EXPECT_GT(count, 0);
+        }
+    }
 }
 
 TEST_F(InnerCallTest, GivesItsScratchBack) {
@@ -410,6 +465,34 @@ TEST_F(InnerCallTest, EndsAloneAtAMemoryFaultThatTheOuterOneTraps) {
         EXPECT_TRUE(world.decode(kChecked, kCheckedBer).starts_with("D0014S")) << world.message();
     };
     EXPECT_EQ(world.decode(kChecked, kCheckedBer), value);
+}
+
+TEST_F(InnerCallTest, MayDuplicateAWorldThatPrintsIntoABuffer) {
+    void* const value = world.make(kTexts, kTextsValue);
+    const uint64_t length = zeqDeterminePDUBufferLength(world, world.pdu(kTexts), value);
+    meanwhile = [&] {
+        ZeqGlobal duplicate;
+        ASSERT_EQ(zeqDupWorld(world, &duplicate), 0);
+        zeqPrint(&duplicate, "elsewhere");
+        zeqterm(&duplicate);
+    };
+    EXPECT_EQ(zeqDeterminePDUBufferLength(world, world.pdu(kTexts), value), length);
+}
+
+// What it had set goes with it.
+TEST_F(InnerCallTest, AFaultInAFunctionLeavesTheSettingsAsTheyWere) {
+    const uint64_t flags = DEBUGPDU | TRAPPING;
+    void* const value = world.make(kWrapped, "CONTAINING {a 7, b CONTAINING 7, c 1}");
+    zeqSetFlags(world, flags);
+    meanwhile = [&] {
+        zeqSetEncodingRules(world, ZEQ_JSON), zeqSetFlags(world, 0);
+        raise(SIGSEGV);
+    };
+    DataBuffer output{};
+    EXPECT_EQ(zeqEncode(world, world.pdu(kWrapped), value, &output), ZEQ_MEMORY_FAULT);
+    EXPECT_EQ(zeqGetEncodingRules(world), ZEQ_BER);
+    EXPECT_EQ(zeqGetFlags(world), flags);
+    EXPECT_FALSE(world.core().applicationSettings);
 }
 
 }  // namespace

@@ -4,6 +4,7 @@
 #include <memory>
 #include <utility>
 
+#include "core/application_call.h"
 #include "core/start_up.h"
 
 namespace qorvun {
@@ -11,7 +12,9 @@ namespace qorvun {
 void* ask_memory_hook(ZeqGlobal* record, GetMemoryHook hook, uint64_t size) {
     // Hooks of older applications take two arguments; the third is the zero flag.
     using Hook = void* (*)(ZeqGlobal*, uint64_t, int);
-    return hook ? reinterpret_cast<Hook>(reinterpret_cast<void*>(hook))(record, size, 0) : nullptr;
+    if (!hook) return nullptr;
+    return call_memory_hook(
+        record, [=] { return reinterpret_cast<Hook>(reinterpret_cast<void*>(hook))(record, size, 0); });
 }
 
 void restore_memory_hooks(World& world) {
@@ -72,7 +75,8 @@ Header* take_with_header(World& world, size_t size, bool avoidsPools) {
 
 template <class Header>
 void release_with_header(World& world, Header* header) {
-    if (header->release) header->release(world.record, header);
+    if (const FreeMemoryHook release = header->release)
+        call_memory_hook(world.record, [&] { release(world.record, header); });
 }
 
 }  // namespace

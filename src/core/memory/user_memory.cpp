@@ -1,7 +1,9 @@
 // Memory for the application and its generated code, from the world's memory hooks.
 #include <cstdlib>
 #include <cstring>
+#include <tuple>
 
+#include "core/application_call.h"
 #include "core/memory/memory.h"
 #include "core/trap.h"
 
@@ -14,22 +16,28 @@ void trapped(Body body) {
         nullptr, [](void* state) -> int { return (*static_cast<Body*>(state))(), 0; }, &body);
 }
 
+// The application's own. A pool that is active has taken their place until it ends.
+auto hooks_of(ZeqGlobal& record) {
+    qorvun::World* const world = qorvun::world_of(&record);
+    const bool wait = world && world->activeMemoryHandle;
+    return wait ? std::tie(world->savedGetMemory, world->savedFreeMemory, world->savedReallocMemory)
+                : std::tie(record.getMemory, record.freeMemory, record.reallocMemory);
+}
+
 }  // namespace
 
 void zeqSetUserMallocFreeRealloc(ZeqGlobal* record, GetMemoryHook allocate, FreeMemoryHook release,
                                  ReallocMemoryHook resize) {
-    if (!record) return;
-    record->getMemory = allocate;
-    record->freeMemory = release;
-    record->reallocMemory = resize;
+    if (record) hooks_of(*record) = std::tuple(allocate, release, resize);
 }
 
 void zeqGetUserMallocFreeRealloc(ZeqGlobal* record, GetMemoryHook* allocate, FreeMemoryHook* release,
                                  ReallocMemoryHook* resize) {
     if (!record) return;
-    if (allocate) *allocate = record->getMemory;
-    if (release) *release = record->freeMemory;
-    if (resize) *resize = record->reallocMemory;
+    const auto [allocates, releases, resizes] = hooks_of(*record);
+    if (allocate) *allocate = allocates;
+    if (release) *release = releases;
+    if (resize) *resize = resizes;
 }
 
 void* zeqMalloc(ZeqGlobal* record, uint64_t size) {
@@ -37,7 +45,7 @@ void* zeqMalloc(ZeqGlobal* record, uint64_t size) {
 }
 
 void zeqFree(ZeqGlobal* record, void* address) {
-    if (record->freeMemory) record->freeMemory(record, address);
+    if (record->freeMemory) qorvun::call_memory_hook(record, [=] { record->freeMemory(record, address); });
 }
 
 void* zeqRealloc(ZeqGlobal* record, void* address, uint64_t size) {

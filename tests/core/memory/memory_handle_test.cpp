@@ -127,8 +127,19 @@ TEST_F(MemoryHandleTest, GivesTheHooksBack) {
     EXPECT_EQ(zeqGetActiveMemoryHandle(world), second);
     EXPECT_EQ(zeqDeleteMemoryHandle(world, handle), 0);
     EXPECT_EQ(world->getMemory, poolHook);
+
+    // Those that are set meanwhile wait for the end of the pool.
+    GetMemoryHook usual, set;
+    FreeMemoryHook release;
+    const GetMemoryHook own = [](ZeqGlobal*, uint64_t) -> void* { return nullptr; };
+    zeqGetUserMallocFreeRealloc(world, &usual, &release, nullptr);
+    zeqSetUserMallocFreeRealloc(world, own, release, nullptr);
+    zeqGetUserMallocFreeRealloc(world, &set, nullptr, nullptr);
+    EXPECT_EQ(set, own);
+    EXPECT_NE(zeqMalloc(world, 8), nullptr);
     EXPECT_EQ(zeqSetActiveMemoryHandle(world, nullptr), 0);
-    EXPECT_NE(world->getMemory, poolHook);
+    EXPECT_EQ(world->getMemory, own);
+    zeqSetUserMallocFreeRealloc(world, usual, release, nullptr);
     handle = second;
 }
 
