@@ -41,8 +41,9 @@ void copy_default(const ValueRef& component, const ValueRef& value) {
     if (behind_pointer(type) || linked(type)) {
         store(component.place, load<void*>(value.place));
     } else {
-        memset(component.place, 0, type.valueSize);
-        if (value.place) memcpy(component.place, value.place, std::min(used_size(value), type.valueSize));
+        const uint64_t used = value.place ? std::min(used_size(value), type.valueSize) : 0;
+        if (used) memcpy(component.place, value.place, used);
+        if (used < type.valueSize) memset(component.place + used, 0, type.valueSize - used);
     }
 }
 

@@ -11,86 +11,64 @@
 
 namespace qorvun::oer {
 
-// ---- components (X.696 16) --------------------------------------------------------------------------------
-
-// A SET or SEQUENCE while it is decoded.
-struct Decoder::Record {
-    Frame frame;
-    const Plan& plan;
-    uint8_t* place;
-    const FieldRecord* missing = nullptr;  // the last mandatory addition that did not come
-    bool isWhole = true;                   // it has no additions, and all of the root came
-
-    const TypeRecord& type() const { return *plan.type; }
-    ValueRef value(const Schema& schema) const { return {{schema, plan.type}, place}; }
-    unsigned index_of(const FieldRecord& field) const { return plan.index_of(field); }
-    void enter(const FieldRecord& field) { frame.enter(field, index_of(field)); }
-
-    // A component that could have been absent has come.
-    void admit(World& world, const FieldRecord& field) {
-        if (!removed(field)) return mark_present(field, place, type().fieldWidth);
-        enter(field);
-        fail(world, Row::RemovedField);
-    }
-
-    // Before an addition that has come.
-    void check_missing(World& world) {
-        if (!missing) return;
-        enter(*missing);
-        fail(world, Row::MandatoryExtensionAbsent, index_of(*missing) + 1);
-    }
-};
-
-[[gnu::always_inline]] inline const uint8_t* Decoder::decode_component(Record& record,
-                                                                       const FieldRecord& field,
-                                                                       const uint8_t* at) {
-    uint8_t* const place = record.place + field.offset;
-    if (const uint8_t* const behind = decode_leaf(plans_[field.type], place, at)) {
-        at = behind;
-    } else {
-        record.enter(field);
-        at = decode_other(field.type, place, at);
-    }
-    note_decoded(world_, field, place);
-    return at;
+const uint8_t* Decoder::decode_inner(Part& part, uint8_t* place, const uint8_t* at) {
+    const uint8_t* const behind = decode_leaf(part, place, at);
+    return behind ? behind : decode_other(part, place, at);
 }
 
-// The root, or the members of a group.
-template <bool kIsGroup>
-[[gnu::always_inline]] inline const uint8_t* Decoder::decode_fields(Record& record,
-                                                                    std::span<const FieldRecord> fields,
-                                                                    const uint8_t* preamble,
-                                                                    const uint8_t* at) {
-    unsigned bit = !kIsGroup && record.plan.isExtensible;
-    for (const FieldRecord& field : fields) {
-        if (!mandatory_in_root(field)) [[unlikely]] {
-            const bool comesLater = !kIsGroup && extension_addition(field);
-            if (comesLater || (optional_or_default(field) && !bit_at(preamble, bit++))) {
-                record.isWhole = false;
+const uint8_t* Decoder::decode_first(Part& part, uint8_t* place, const uint8_t* at) {
+    const bool isNewType = plans_[part.type].form == Form::Unknown;
+    static_cast<Shape&>(part) = plan_of(part.type);
+    return isNewType ? decode_unusual(part.type, place, at) : decode_inner(part, place, at);
+}
+
+// ---- components (X.696 16) --------------------------------------------------------------------------------
+
+// The root, or what an addition brings. Answers whether a component is absent that has a DEFAULT.
+[[gnu::always_inline]] inline bool Decoder::decode_parts(Frame& frame, const Plan& plan,
+                                                         std::span<Part> parts, uint8_t* record,
+                                                         const uint8_t* preamble, const uint8_t*& at) {
+    bool lacksDefault = false;
+    for (Part& part : parts) {
+        if (part.canBeAbsent) {
+            if (part.preambleMask && !(preamble[part.preambleOctet] & part.preambleMask)) {
+                lacksDefault |= part.hasDefault;
                 continue;
             }
-            record.admit(world_, field);
+            if (part.presenceMask) record[part.presenceOctet] |= part.presenceMask;
         }
-        at = decode_component(record, field, at);
+        uint8_t* const place = record + part.offset;
+        if (const uint8_t* const behind = decode_leaf(part, place, at)) {
+            at = behind;
+        } else {
+            frame.enter(plan.fields[part.index], part.index);
+            if (part.form == Form::Other && removed(plan.fields[part.index])) fail(world_, Row::RemovedField);
+            at = decode_other(part, place, at);
+        }
+        if (part.isReferenced) zeqNewReferenced(world_, plan.fields[part.index], place);
     }
-    return at;
+    return lacksDefault;
 }
 
 const uint8_t* Decoder::decode_components(const Plan& plan, uint8_t* place, const uint8_t* at) {
-    const TypeRef type(schema_, plan.type);
-    Record record{{world_, plan.type}, plan, place};
-    const NestingLevel nesting(world_, type.kind());
-    const RelationScope scope(world_, type);
-    trace_.before_parts(Trace::Category::FieldCount, type->count);
+    const ValueRef record{{schema_, plan.type}, place};
+    Frame frame(world_, plan.type);
+    const NestingLevel nesting(world_, record.type.kind());
+    const RelationScope scope(world_, record.type);
+    trace_.before_parts(Trace::Category::FieldCount, plan.type->count);
 
     const uint8_t* const preamble = read_bytes(at, plan.preambleOctets).data();
-    if (has_fixed_identification(type.record())) copy_identification(record);
-    const uint8_t* const behindHead =
-        plan.headFields && !plan.isFlat ? decode_head(plan, place, at) : nullptr;
-    at = decode_fields<false>(record, plan.sentFields.subspan(behindHead ? plan.headFields : 0), preamble,
-                              behindHead ? behindHead : at);
-    if (plan.isExtensible && bit_at(preamble, 0)) at = decode_additions(record, at);
-    if (plan.hasDefaults && !record.isWhole) zeq_setDEFAULT(world_, record.value(schema_));
+    if (has_fixed_identification(*plan.type)) copy_identification(record);
+    std::span<Part> root = plan.parts;
+    if (plan.headFields && !plan.isFlat) {
+        if (const uint8_t* const behind = decode_head(plan, place, at)) {
+            at = behind;
+            root = root.subspan(plan.headFields);
+        }
+    }
+    const bool lacksDefault = decode_parts(frame, plan, root, place, preamble, at);
+    if (plan.isExtensible && bit_at(preamble, 0)) at = decode_additions(frame, plan, place, at);
+    if (lacksDefault || plan.hasDefaults) zeq_setDEFAULT(world_, record);
     return at;
 }
 
@@ -109,51 +87,51 @@ const uint8_t* Decoder::decode_head(const Plan& plan, uint8_t* place, const uint
 }
 
 // With all that it points to, since it is released with the value.
-void Decoder::copy_identification(Record& record) {
-    const FieldRecord& field = record.plan.fields[0];
-    mark_present(field, record.place, record.type().fieldWidth);
+void Decoder::copy_identification(const ValueRef& record) {
+    const FieldRecord& field = record.type.fields()[0];
+    mark_present(field, record.place, record.type->fieldWidth);
     exer_copy_it(world_, default_of(schema_, field), record.place + field.offset);
 }
 
 // An older sender's bitmap is shorter than the additions known here, a newer one's longer.
-const uint8_t* Decoder::decode_additions(Record& record, const uint8_t* at) {
+const uint8_t* Decoder::decode_additions(Frame& frame, const Plan& plan, uint8_t* place, const uint8_t* at) {
     const StringView bitmap = read_bitmap(at);
     uint64_t bit = 0;
-    for (const std::span<const FieldRecord> addition : Additions({schema_, &record.type()})) {
+    const FieldRecord* missing = nullptr;  // the last mandatory addition that did not come
+    const auto check_missing = [&] {
+        if (!missing) return;
+        frame.enter(*missing, plan.index_of(*missing));
+        fail(world_, Row::MandatoryExtensionAbsent, plan.index_of(*missing) + 1);
+    };
+    for (const Addition& addition : plan.additions) {
         if (bit == bitmap.count) break;
-        if (bit_at(bitmap.octets(), bit++)) {
-            record.check_missing(world_);
-            record.enter(addition[0]);
-            within(read_counted(at), Row::ValueMisencoded,
-                   [&](const uint8_t* contents) { return decode_addition(record, addition, contents); });
-        } else if (const FieldRecord* const mandatory = mandatory_member(addition)) {
-            record.missing = mandatory;
+        if (!bit_at(bitmap.octets(), bit++)) {
+            if (addition.mandatory) missing = addition.mandatory;
+            continue;
         }
+        check_missing();
+        frame.enter(plan.fields[addition.parts[0].index], addition.parts[0].index);
+        within(read_counted(at), Row::ValueMisencoded, [&](const uint8_t* contents) {
+            const uint8_t* const preamble = read_bytes(contents, addition.preambleOctets).data();
+            decode_parts(frame, plan, addition.parts, place, preamble, contents);
+            return contents;
+        });
     }
-    return bit == bitmap.count ? at : pass_unknown_additions(record, bitmap, bit, at);
-}
-
-const uint8_t* Decoder::decode_addition(Record& record, std::span<const FieldRecord> addition,
-                                        const uint8_t* at) {
-    if (!in_addition_group(addition[0])) {
-        record.admit(world_, addition[0]);
-        return decode_component(record, addition[0], at);
-    }
-    const uint8_t* const preamble = read_bytes(at, preamble_octets(addition)).data();
-    return decode_fields<true>(record, addition, preamble, at);
+    if (bit == bitmap.count) return at;
+    for (uint64_t i = bit; i < bitmap.count; ++i)
+        if (bit_at(bitmap.octets(), i)) check_missing();
+    return pass_unknown_additions({{schema_, plan.type}, place}, bitmap, bit, at);
 }
 
 // A relay-safe value keeps them, with all their bits: the length of the bitmap is signed, too.
-const uint8_t* Decoder::pass_unknown_additions(Record& record, const StringView& bitmap, uint64_t first,
-                                               const uint8_t* at) {
-    const ValueRef value = record.value(schema_);
-    const FieldRecord* const holder = relay_holder(value.type);
+const uint8_t* Decoder::pass_unknown_additions(const ValueRef& record, const StringView& bitmap,
+                                               uint64_t first, const uint8_t* at) {
+    const FieldRecord* const holder = relay_holder(record.type);
     const uint64_t count = bitmap.count - first;
     auto* const keptBits = holder ? static_cast<uint8_t*>(allcWork(world_, octets_for(count))) : nullptr;
-    RelayedExtensions kept(world_, value);
+    RelayedExtensions kept(world_, record);
     for (uint64_t i = 0; i < count; ++i) {
         if (!bit_at(bitmap.octets(), first + i)) continue;
-        record.check_missing(world_);
         const Octets encoding = read_counted(at);
         if (!holder) continue;
         keptBits[i / 8] |= static_cast<uint8_t>(0x80 >> i % 8);
@@ -175,28 +153,42 @@ const FieldRecord* Decoder::find_alternative(const TypeRef& type, uint16_t tag) 
 }
 
 const uint8_t* Decoder::decode_choice(const Plan& plan, uint8_t* place, const uint8_t* at) {
-    Frame frame(world_, plan.type);
     const ValueRef choice{{schema_, plan.type}, place};
+    Frame frame(world_, plan.type);
     const NestingLevel nesting(world_, Kind::Choice);
     const RelationScope scope(world_, choice.type);
+    Part* const part = left(at) ? plan.usual_alternative(*at) : nullptr;
+    return part ? decode_alternative(frame, choice, *part, at + 1)
+                : decode_rare_alternative(frame, choice, at);
+}
 
+const uint8_t* Decoder::decode_rare_alternative(Frame& frame, const ValueRef& choice, const uint8_t* at) {
     const uint8_t* const start = at;
     const uint16_t tag = read_tag(at);
     const FieldRecord* const field = find_alternative(choice.type, tag);
     if (!field) return pass_unknown_alternative(frame, choice, {start, at}, tag);
-    const auto index = static_cast<unsigned>(field - choice.type.fields().data());
-    frame.enter(*field, index + 1);
-    if (removed(*field)) fail(world_, Row::RemovedField);
-    zeq_set_uint(world_, place, plan.fieldWidth, index + 1);
+    Part part = alternative_of(choice.type, *field);
+    if (!removed(*field)) return decode_alternative(frame, choice, part, at);
+    frame.enter(*field, part.index + 1u);
+    fail(world_, Row::RemovedField);
+}
 
-    trace_.before_parts(Trace::Category::Index, index);
-    if (extension_addition(*field)) {
-        within(read_counted(at), Row::ValueMisencoded,
-               [&](const uint8_t* contents) { return decode_unusual(field->type, choice.data(), contents); });
+[[gnu::always_inline]] inline const uint8_t* Decoder::decode_alternative(Frame& frame, const ValueRef& choice,
+                                                                         Part& part, const uint8_t* at) {
+    const FieldRecord& field = choice.type.fields()[part.index];
+    frame.enter(field, part.index + 1u);
+    zeq_set_uint(world_, choice.place, choice.type->fieldWidth, part.index + 1u);
+    trace_.before_parts(Trace::Category::Index, part.index);
+    uint8_t* const place = choice.place + part.offset;
+    if (part.isWrapped) {
+        within(read_counted(at), Row::ValueMisencoded, [&](const uint8_t* contents) {
+            return plan_of(part.type).is_leaf() ? decode_unusual(part.type, place, contents)
+                                                : decode_inner(part, place, contents);
+        });
     } else {
-        at = decode_inner(field->type, choice.data(), at);
+        at = decode_inner(part, place, at);
     }
-    note_decoded(world_, *field, choice.data());
+    if (part.isReferenced) zeqNewReferenced(world_, field, place);
     return at;
 }
 
@@ -252,9 +244,10 @@ const uint8_t* Decoder::decode_elements(const ValueSlot& slot, const uint8_t* at
     const uint64_t kept = std::min(count, limit.kept);
     ElementSink elements(world_, slot, kept, left(at));
     frame.kind = FrameKind::Elements;
+    Part element{plan_of(type.first), type.first};
     for (uint64_t i = 0; i < kept; ++i) {
         ++frame.number;
-        at = decode_inner(type.first, elements.add().place, at);
+        at = decode_inner(element, elements.add().place, at);
     }
     elements.finish();
     if (count > kept) at = skip_elements(frame, slot.type.element(), count - kept, at);

@@ -80,11 +80,10 @@ private:
     // Through the linked handler.
     const uint8_t* decode_value(const ValueSlot& slot, const uint8_t* at);
 
-    // A component, an alternative or an element.
-    [[gnu::always_inline]] const uint8_t* decode_inner(unsigned type, uint8_t* place, const uint8_t* at) {
-        const uint8_t* const behind = decode_leaf(plans_[type], place, at);
-        return behind ? behind : decode_other(type, place, at);
-    }
+    // An alternative or an element. Components do the same in a loop of their own; elsewhere a copy of it
+    // would cost the processor's cache more than the call.
+    const uint8_t* decode_inner(Part& part, uint8_t* place, const uint8_t* at);
+    const uint8_t* decode_first(Part& part, uint8_t* place, const uint8_t* at);
 
     // A usual value without parts. For any other one nothing is stored and NULL returned.
     const uint8_t* decode_leaf(const Shape& leaf, uint8_t* place, const uint8_t* at);
@@ -92,23 +91,21 @@ private:
     bool store_usual_string(const Shape& leaf, uint8_t* place, Octets octets);
     // The same of a record's head. What it has stored before it gives up is stored again by the long way.
     const uint8_t* decode_head(const Plan& plan, uint8_t* place, const uint8_t* at);
-    const uint8_t* decode_other(unsigned type, uint8_t* place, const uint8_t* at);
+    const uint8_t* decode_other(Part& part, uint8_t* place, const uint8_t* at);
     const uint8_t* decode_unusual(unsigned type, uint8_t* place, const uint8_t* at);
 
     // ---- components, alternatives, elements
 
-    struct Record;
-    template <bool kIsGroup>
-    const uint8_t* decode_fields(Record& record, std::span<const FieldRecord> fields, const uint8_t* preamble,
-                                 const uint8_t* at);
-    const uint8_t* decode_component(Record& record, const FieldRecord& field, const uint8_t* at);
-    const uint8_t* decode_additions(Record& record, const uint8_t* at);
-    const uint8_t* decode_addition(Record& record, std::span<const FieldRecord> addition, const uint8_t* at);
-    const uint8_t* pass_unknown_additions(Record& record, const StringView& bitmap, uint64_t first,
+    bool decode_parts(Frame& frame, const Plan& plan, std::span<Part> parts, uint8_t* record,
+                      const uint8_t* preamble, const uint8_t*& at);
+    const uint8_t* decode_additions(Frame& frame, const Plan& plan, uint8_t* place, const uint8_t* at);
+    const uint8_t* pass_unknown_additions(const ValueRef& record, const StringView& bitmap, uint64_t first,
                                           const uint8_t* at);
-    void copy_identification(Record& record);
+    void copy_identification(const ValueRef& record);
 
     const FieldRecord* find_alternative(const TypeRef& type, uint16_t tag) const;
+    const uint8_t* decode_rare_alternative(Frame& frame, const ValueRef& choice, const uint8_t* at);
+    const uint8_t* decode_alternative(Frame& frame, const ValueRef& choice, Part& part, const uint8_t* at);
     const uint8_t* pass_unknown_alternative(Frame& frame, const ValueRef& choice, Octets tagOctets,
                                             uint16_t tag);
 
@@ -199,13 +196,14 @@ private:
     return at + 1;
 }
 
-inline const uint8_t* Decoder::decode_other(unsigned type, uint8_t* place, const uint8_t* at) {
+inline const uint8_t* Decoder::decode_other(Part& part, uint8_t* place, const uint8_t* at) {
     using enum Form;
-    const Plan& plan = plans_[type];
-    if (plan.form == Elements) return decode_elements({{schema_, plan.type}, place, plan.behindPointer}, at);
-    if (plan.form != Components && plan.form != Choice) return decode_unusual(type, place, at);
+    if (part.form == Unknown) return decode_first(part, place, at);
+    const Plan& plan = plans_[part.type];
+    if (part.form == Elements) return decode_elements({{schema_, plan.type}, place, plan.behindPointer}, at);
+    if (part.form != Components && part.form != Choice) return decode_unusual(part.type, place, at);
     if (plan.behindPointer) place = new_value(world_, {{schema_, plan.type}, place, true}).place;
-    if (plan.form == Choice) return decode_choice(plan, place, at);
+    if (part.form == Choice) return decode_choice(plan, place, at);
     const uint8_t* const behind = plan.isFlat ? decode_head(plan, place, at) : nullptr;
     return behind ? behind : decode_components(plan, place, at);
 }

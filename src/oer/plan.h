@@ -5,6 +5,7 @@
 #pragma once
 
 #include "core/plans.h"
+#include "oer/layout.h"
 
 namespace qorvun::oer {
 
@@ -42,26 +43,65 @@ struct Leaf : Shape {
     uint64_t offset = 0;  // in the record whose head it belongs to
 };
 
-struct Plan : Shape {
-    const TypeRecord* type = nullptr;
-    bool takesNoInput = false;  // all its encodings are empty
+// A component, an alternative or an element, as a decoder meets it. Its shape isn't known before its first
+// value. Plans compete for the processor's cache, so this is small.
+struct Part : Shape {
+    uint16_t type = 0;
+    uint16_t index = 0;         // among the fields of its parent
+    bool isReferenced = false;  // by a component relation
 
+    // Of a component that can be absent: the bit of the preamble that tells (no mask: it is there), and the
+    // one by which the value tells it (no mask: it doesn't need any).
+    bool canBeAbsent = false;
+    bool hasDefault = false;
+    uint8_t preambleMask = 0, preambleOctet = 0;
+    uint8_t presenceMask = 0;
+    uint16_t presenceOctet = 0;
+
+    // Of an alternative.
+    bool isWrapped = false;  // in a length, as additions are
+    uint8_t tag = kLongTag;
+
+    uint64_t offset = 0;
+};
+static_assert(sizeof(Part) == 32);
+
+// A component that extends the type, or a group of them.
+struct Addition {
+    std::span<Part> parts = {};
+    const FieldRecord* mandatory = nullptr;  // keeps it from being left out while a later one is sent
+    uint16_t preambleOctets = 0;             // of a group
+};
+
+struct Plan : Shape {
     // SET and SEQUENCE
     uint16_t preambleOctets = 0;
     bool isExtensible = false;
-    bool hasAdditions = false;
-    bool hasDefaults = false;
+    bool hasDefaults = false;  // among its additions
+    bool isFlat = false;       // it has a head, and nothing else
+    uint8_t headFields = 0;
+
+    const TypeRecord* type = nullptr;
     const FieldRecord* fields = nullptr;
-    std::span<const FieldRecord> sentFields = {};
+    std::span<Part> parts = {};  // for a decoder: the components of the root, or see below
 
     // The head of a record are its first components, as long as they are mandatory, and are leaves or flat
     // records in place. Its encoding is that of its leaves, one behind the other.
     std::span<const Leaf> head = {};
-    unsigned headFields = 0;
     unsigned headLevels = 0;  // of nesting, the record's own included
-    bool isFlat = false;      // it has a head, and nothing else
+
+    bool takesNoInput = false;  // all its encodings are empty
+    bool hasAdditions = false;
+    std::span<const FieldRecord> sentFields = {};
+    std::span<const Addition> additions = {};  // for a decoder
 
     unsigned index_of(const FieldRecord& field) const { return static_cast<unsigned>(&field - fields); }
+
+    // The parts of a CHOICE are its usual alternatives, by the numbers of their tags, which fit an octet.
+    Part* usual_alternative(uint8_t tag) const {
+        const size_t number = tag & kLongTag;
+        return number < parts.size() && parts[number].tag == tag ? &parts[number] : nullptr;
+    }
 };
 
 enum class Direction : bool { Decoding, Encoding };
@@ -73,6 +113,9 @@ inline Plan* plans_for(World& world, Direction direction) {
 }
 
 void work_out(Plan* plans, World& world, unsigned type, Direction direction);
+
+// For one that is not among the usual.
+Part alternative_of(const TypeRef& choice, const FieldRecord& field);
 
 inline const Plan& plan_in(Plan* plans, World& world, unsigned type, Direction direction) {
     if (plans[type].form == Form::Unknown) work_out(plans, world, type, direction);

@@ -44,7 +44,10 @@ struct ReleasePlan {
     const Holding* first = nullptr;
     uint32_t count = 0;
     uint8_t selectorWidth = 0;  // of a CHOICE, which has only one of them at a time
+    bool isSimple = false;      // nothing but pieces that are always there
     bool isKnown = false;
+
+    std::span<const Holding> holdings() const { return {first, count}; }
 };
 
 // A release is how an application gets memory back, so it cannot fail for the lack of it: where there is no
@@ -94,18 +97,16 @@ private:
         return true;
     }
 
-    bool contents(unsigned type, uint8_t* value) {
+    // Called for every value, and small for the sake of the processor's cache.
+    [[gnu::noinline]] bool contents(unsigned type, uint8_t* value) {
         if (!plans_ || !plans_[type].isKnown) [[unlikely]]
             return without_plan(type, value);
-        return follow(plans_[type], value);
-    }
-
-    [[gnu::always_inline]] bool follow(const ReleasePlan plan, uint8_t* value) {
+        const ReleasePlan plan = plans_[type];
         if (plan.selectorWidth) {
             const uint64_t index = zeq_get_uint(value, plan.selectorWidth) - 1;
             return index >= plan.count || release(plan.first[index], value);
         }
-        for (const Holding& holding : std::span(plan.first, plan.count))
+        for (const Holding& holding : plan.holdings())
             if (!release(holding, value)) return false;
         return true;
     }
@@ -118,9 +119,14 @@ private:
         const auto take_room = [&] {
             return static_cast<Holding*>(lasting_room(world_, count * sizeof(Holding)));
         };
-        if (Holding* next = plans_ ? if_memory_allows(world_, take_room) : nullptr) {
-            plans_[index] = {next, count, static_cast<uint8_t>(isChoice ? type->fieldWidth : 0), true};
+        if (Holding* const first = plans_ ? if_memory_allows(world_, take_room) : nullptr) {
+            Holding* next = first;
             list_holdings(schema_, index, [&](const Holding& holding) { *next++ = holding; });
+            const bool isSimple = !isChoice && std::all_of(first, next, [](const Holding& holding) {
+                return holding.form == Holding::Form::Piece && !holding.isGuarded;
+            });
+            const auto selectorWidth = static_cast<uint8_t>(isChoice ? type->fieldWidth : 0);
+            plans_[index] = {first, count, selectorWidth, isSimple, true};
             return contents(index, value);
         }
         const uint64_t chosen = isChoice ? ValueRef{type, value}.count_field() : 0;
@@ -155,13 +161,17 @@ private:
     [[gnu::always_inline]] bool elements(const TypeRecord& list, const uint8_t* countPlace, uint8_t* first) {
         const unsigned type = list.first;
         const uint64_t count = zeq_get_uint(countPlace, list.fieldWidth), stride = list.count;
-        const bool inPlace = !behind_pointer(schema_.table->types[type]);
-        if (!inPlace || !plans_ || !plans_[type].isKnown) {
+        if (behind_pointer(schema_.table->types[type])) {
             for (uint64_t i = 0; i < count; ++i)
-                if (!held(type, first + i * stride)) return false;
-        } else if (const ReleasePlan plan = plans_[type]; plan.count) {
+                if (!pointed_to(type, first + i * stride)) return false;
+        } else if (plans_ && plans_[type].isSimple) {
+            const ReleasePlan plan = plans_[type];
+            for (uint64_t i = 0; i < count && plan.count; ++i)
+                for (const Holding& piece : plan.holdings())
+                    free_piece(load<void*>(first + i * stride + piece.offset));
+        } else {
             for (uint64_t i = 0; i < count; ++i)
-                if (!follow(plan, first + i * stride)) return false;
+                if (!contents(type, first + i * stride)) return false;
         }
         return true;
     }
