@@ -44,7 +44,7 @@ struct Check {
     bool offends(bool member) const { return member == excluded; }
 };
 
-// ---- lists.cpp
+// ---- evaluate.cpp
 
 // Whether the value satisfies a list.
 bool checkType(const Check& check, ConstraintList list);
@@ -98,7 +98,7 @@ bool checkComponentRelation(const Check& check, const ConstraintRecord& record, 
 
 // ---- time_constraints.cpp
 
-bool check_property_settings(const Check& check, const ConstraintRecord& record);
+bool check_time_settings(const Check& check, const ConstraintRecord& record);
 bool check_time_range(const Check& check, const ConstraintRecord& record);
 bool check_recurrence_range(const Check& check, const ConstraintRecord& record);
 bool check_duration_components(const Check& check, const ConstraintRecord& record);

@@ -45,7 +45,7 @@ bool point_in_range(const Check& check, const char* text, const char* const* bou
 
 }  // namespace
 
-bool check_property_settings(const Check& check, const ConstraintRecord& record) {
+bool check_time_settings(const Check& check, const ConstraintRecord& record) {
     if (!is_time(check)) return true;
     const char* const text = check.text();
     const TimePropertyTable* const table = check.world.schema.timeProperties;

@@ -129,7 +129,7 @@ Answer evaluate(const Check& check, ConstraintList list) {
         case CK_PATTERN:
             return answer_of(checkPatternConstraint(check, record));
         case CK_PROPERTY_SETTINGS:
-            return answer_of(check_property_settings(check, record));
+            return answer_of(check_time_settings(check, record));
         case CK_RECURRENCE_RANGE:
             return answer_of(check_recurrence_range(check, record));
         case CK_DURATION_COMPONENTS:
