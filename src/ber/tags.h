@@ -77,11 +77,6 @@ inline bool can_be_segmented(const TypeRef& type) {
     }
 }
 
-// INTEGER and ENUMERATED whose numbers have no sign.
-constexpr bool is_unsigned(Kind kind) {
-    return kind == Kind::UnsignedInteger || kind == Kind::UnsignedEnumerated;
-}
-
 // Whether the contents of a kind are other values.
 inline bool constructed_kind(Kind kind) {
     switch (traits_of(kind).family) {

@@ -68,17 +68,23 @@ inline void zeq_set_int(World& world, uint8_t* place, unsigned width, int64_t va
         report_misfit(world, place, width, static_cast<uint64_t>(value), row);
 }
 
-// An INTEGER or ENUMERATED that a text has given as a sign and digits.
-inline void store_integer(World& world, const ValueSlot& slot, uint64_t magnitude, bool isNegative) {
+// An INTEGER or ENUMERATED, as its type has it: with a sign or without.
+inline void store_number(World& world, const ValueSlot& slot, int64_t number) {
     uint8_t* const place = new_value(world, slot).place;
     const unsigned width = slot.type->fieldWidth;
-    if (slot.type.kind() == Kind::UnsignedInteger || slot.type.kind() == Kind::UnsignedEnumerated) {
-        if (isNegative) fail(world, Row::NegativeUnsignedInteger);
-        return zeq_set_uint(world, place, width, magnitude, Row::UnsignedIntegerTooLong);
-    }
-    if (magnitude > uint64_t{INT64_MAX} + isNegative) fail(world, Row::UnsignedIntegerTooLong, magnitude);
-    zeq_set_int(world, place, width, static_cast<int64_t>(isNegative ? -magnitude : magnitude),
-                Row::IntegerTooLong);
+    if (is_unsigned(slot.type.kind()))
+        zeq_set_uint(world, place, width, static_cast<uint64_t>(number), Row::UnsignedIntegerTooLong);
+    else
+        zeq_set_int(world, place, width, number, Row::IntegerTooLong);
+}
+
+// One that a text has given as a sign and digits.
+inline void store_integer(World& world, const ValueSlot& slot, uint64_t magnitude, bool isNegative) {
+    const bool isUnsigned = is_unsigned(slot.type.kind());
+    if (isUnsigned && isNegative) fail(world, Row::NegativeUnsignedInteger);
+    if (!isUnsigned && magnitude > uint64_t{INT64_MAX} + isNegative)
+        fail(world, Row::UnsignedIntegerTooLong, magnitude);
+    store_number(world, slot, static_cast<int64_t>(isNegative ? -magnitude : magnitude));
 }
 
 }  // namespace qorvun

@@ -6,6 +6,7 @@
 #include "codec/relations.h"
 #include "exer/decode_trial.h"
 #include "exer/kept_xml.h"
+#include "model/enumerators.h"
 #include "xml/name_checks.h"
 #include "xml/white_space.h"
 
@@ -18,11 +19,10 @@ struct ComponentOrder {
     unsigned firstListed;  // without a table: the component whose enumerator is 0
 
     void add(Decoder& decoder, unsigned component) {
-        const uint64_t value =
+        const uint32_t value =
             table && component < table->count ? table->values[component] : component - firstListed;
         list.add(decoder, [&](ExdFrame& item) {
-            uint8_t* const place = new_value(decoder.world, item.slot).place;
-            zeq_set_uint(decoder.world, place, item.type->fieldWidth, value, Row::UnsignedIntegerTooLong);
+            store_number(decoder.world, item.slot, widened(value, !is_unsigned(item.slot.type.kind())));
         });
     }
 };

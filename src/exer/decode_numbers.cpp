@@ -106,11 +106,13 @@ void decode_digits(ExdFrame& frame) {
     refuse_rest(frame.decoder.world, numeral.rest);
 }
 
-// The tables have the value in 32 bits at least, whatever its sign.
-void store_named(ExdFrame& frame, uint64_t value) {
-    const unsigned width = frame.type->fieldWidth;
-    if (!is_field_width(width)) fail(frame.decoder.world, Row::UnknownSize, width);
-    put_uint(new_value(frame.decoder.world, frame.slot).place, width, value);
+// The tables have a value without its sign: in 32 bits unless its field is longer.
+void store_named(const ExdFrame& frame, uint64_t value) {
+    const bool isNarrow = details_of<ExerNamedValues>(*frame.info)->method == ZEQ_EXER_NAMES_32 &&
+                          frame.type->fieldWidth <= sizeof(uint32_t);
+    store_number(frame.decoder.world, frame.slot,
+                 isNarrow ? widened(static_cast<uint32_t>(value), !is_unsigned(frame.slot.type.kind()))
+                          : static_cast<int64_t>(value));
 }
 
 // An extensible ENUMERATED has one value for all that it doesn't know. Returns whether that was stored.
@@ -119,7 +121,7 @@ bool decode_unknown_name(ExdFrame& frame, std::string_view name) {
     const std::optional<Enumerator> other =
         takesAny ? Enumerators(frame.slot.type).catch_all() : std::nullopt;
     if (other)
-        store_named(frame, static_cast<uint64_t>(other->value));
+        store_number(frame.decoder.world, frame.slot, other->value);
     else
         refuse_name(frame, Row::XmlNamedValueNotRecognized, name);
     return other.has_value();

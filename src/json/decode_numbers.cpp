@@ -53,7 +53,7 @@ std::optional<int64_t> get_enum_named_value(const Description& description, cons
     const Enumerators enumerators(type);
     if (const JsonEnumeration* const texts = description.enumeration_of(type.record())) {
         if (const std::optional<uint32_t> value = description.value_of(*texts, text))
-            return type.kind() == Kind::Enumerated ? int64_t{static_cast<int32_t>(*value)} : int64_t{*value};
+            return widened(*value, !is_unsigned(type.kind()));
         if (const std::optional<unsigned> index = enumerators.additions().index_of(text))
             return enumerators.additions().value(*index);
     } else if (!type.schema().has_names()) {
@@ -73,12 +73,7 @@ void _zeq_dj_enum(JsonDecodeFrame* frame) {
     const std::string_view text = frame->state.in.zeqJGetString("ENUMERATED name");
     const std::optional<int64_t> number = get_enum_named_value(frame->state.description, type, text);
     if (!number) fail_with_name(world, Row::JsonUnknownEnumerated, text);
-    uint8_t* const place = new_value(world, frame->slot).place;
-    if (type.kind() == Kind::Enumerated)
-        zeq_set_int(world, place, type->fieldWidth, *number, Row::IntegerTooLong);
-    else
-        zeq_set_uint(world, place, type->fieldWidth, static_cast<uint64_t>(*number),
-                     Row::UnsignedIntegerTooLong);
+    store_number(world, frame->slot, *number);
 }
 
 // ---- REAL

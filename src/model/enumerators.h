@@ -12,7 +12,12 @@
 
 namespace qorvun {
 
-// Values are widened as the type stores them, with or without their sign, so they compare with a whole field.
+// A value in a list of 32-bit ones, widened with or without its sign, as the type stores it: so it compares
+// with a whole field.
+inline int64_t widened(uint32_t value, bool isSigned) {
+    return isSigned ? int64_t{static_cast<int32_t>(value)} : int64_t{value};
+}
+
 class EnumeratorList {
 public:
     EnumeratorList() = default;
@@ -23,9 +28,7 @@ public:
           isSigned_(isSigned) {}
 
     unsigned size() const { return size_; }
-    int64_t value(unsigned i) const {
-        return isSigned_ ? int64_t{static_cast<int32_t>(values_[i])} : int64_t{values_[i]};
-    }
+    int64_t value(unsigned i) const { return widened(values_[i], isSigned_); }
     // NULL in a table without names.
     const char* name(unsigned i) const {
         return names_ ? static_cast<const char*>(names_[i].address) : nullptr;

@@ -202,6 +202,11 @@ inline constexpr std::array<KindTraits, kKindCount> kKinds = [] {
     return t;
 }();
 
+// INTEGER and ENUMERATED whose numbers have no sign.
+constexpr bool is_unsigned(Kind kind) {
+    return kind == Kind::UnsignedInteger || kind == Kind::UnsignedEnumerated;
+}
+
 constexpr bool is_fixed_open_type(Kind kind) {
     return kind == Kind::OpenTypeFixed || kind == Kind::OpenTypeFixedExtra;
 }

@@ -26,17 +26,14 @@ inline std::span<const uint8_t> octets_of(const StringView& string) {
 }
 
 // INTEGER and ENUMERATED.
-inline bool is_unsigned(const TypeRef& type) {
-    return type.kind() == Kind::UnsignedInteger || type.kind() == Kind::UnsignedEnumerated;
-}
 inline uint64_t number_of(const ValueRef& value) {
     const unsigned width = value.type->fieldWidth;
-    return is_unsigned(value.type) ? zeq_get_uint(value.place, width)
+    return is_unsigned(value.type.kind()) ? zeq_get_uint(value.place, width)
                                    : static_cast<uint64_t>(zeq_get_int(value.place, width));
 }
 template <class Text>
 void add_number(Text& text, const ValueRef& value) {
-    if (is_unsigned(value.type))
+    if (is_unsigned(value.type.kind()))
         text.add_number(number_of(value));
     else
         text.add_number(static_cast<int64_t>(number_of(value)));

@@ -60,12 +60,7 @@ void Decoder::decode_enumerated(XerDecodeFrame& frame) {
     std::optional<Enumerator> found = enumerators.find(name);
     if (!found) found = enumerators.catch_all();
     if (!found) fail_with_name(Row::XmlUnknownNamedValue, name);
-    uint8_t* const place = new_value(world_, frame.slot).place;
-    if (type.kind() == Kind::Enumerated)
-        zeq_set_int(world_, place, type->fieldWidth, found->value, Row::IntegerTooLong);
-    else
-        zeq_set_uint(world_, place, type->fieldWidth, static_cast<uint64_t>(found->value),
-                     Row::UnsignedIntegerTooLong);
+    store_number(world_, frame.slot, found->value);
 }
 
 void Decoder::decode_boolean(XerDecodeFrame& frame) {

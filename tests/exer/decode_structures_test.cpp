@@ -318,6 +318,7 @@ TEST(ExerDecode, UseNil) {
 
 TEST(ExerDecode, EmbeddedTextsAndOrderInEveryFormOfList) {
     const Type order = sequence_of(enumerated({{"a", 0}, {"b", 1}}));
+    const Type narrow = sequence_of(enumerated({{"a", 0}, {"b", 200}}).width(1));
     const auto shaped = [](const Type& texts, const Type& places, const Type& others) {
         return sequence("r", {{"t", texts},
                               {"o", places},
@@ -337,6 +338,7 @@ TEST(ExerDecode, EmbeddedTextsAndOrderInEveryFormOfList) {
              utf8().size(0, 5), [](Kind kind) { return is_segmented(kind) || kind == Kind::CharsPadded; }))
         expect_values({{shaped(sequence_of(text), order, sequence_of(text)), document, value}});
     expect_values({{shaped(kTexts.size(0, 1), order, kTexts), document, "0077S 3"},
+                   {shaped(kTexts, narrow, kTexts), document, "0023E 200"},
                    {shaped(kTexts, order, kTexts), "<r><t/></r>", "0157E 't'"},
                    {shaped(kTexts, order, kTexts), "<r>x<bel/></r>", "0157E 'bel'"}});
 }
@@ -358,6 +360,7 @@ TEST(ExerDecode, Wildcards) {
         {verbatim, scoped, R"({e "<p:e  k='1' xmlns:p='urn:3'>a<!--c--><q:f/></p:e >"})"},
         {verbatim, "<!DOCTYPE R [<!ENTITY v 'w'>]><R><e k='&v;'>&v;</e></R>", R"({e "<e k=""w"">w</e>"})"},
         {holding(bmp()), "<R><e/><z/></R>", R"({e "<e/>", z NULL})"},
+        {x(utf8().any_element()), "<1e/>", "0206S '1e'"},
         {holding(utf8(), {{""}, true}), "<R><z/></R>", "{z NULL}"},
         {holding(utf8(), {{"urn:w"}, false}), "<R><e xmlns='urn:w'/></R>", R"({e "<e xmlns=""urn:w""/>"})"},
         {holding(utf8(), {{"urn:w"}, false}), "<R><e xmlns='urn:x'/></R>", "0157E 'e'"},

@@ -5,6 +5,7 @@ namespace qorvun::test {
 namespace {
 
 const Type kColour = enumerated({{"red", 0}, {"green", 1}, {"minus", -1}});
+const Type kFar = enumerated({{"near", 0}, {"far", 200}}).width(1);
 const Type kGrowing = enumerated({{"a", 0}}, {{"b", 1}});
 const Type kFlags = bits({{"a", 0}, {"b", 3}});
 
@@ -85,6 +86,8 @@ TEST(ExerDecode, NamesOfValues) {
         {boolean().text({{"true", "o k"}}), "o k", "TRUE"},
         {kColour, " <minus/>", "minus"},
         {kColour, "1", "0155E"},
+        {kFar, "<far/>", "0023E 200"},
+        {kFar.modified(), "far", "0023E 200"},
         {kColour, "<red k='1'/>", "0229S 'k'"},
         {kColour.use_number(), "-1", "minus"},
         {kColour.use_number(), "2", "0071S 2"},
