@@ -62,13 +62,17 @@ ZEQ_API int zeqEncode(ZeqGlobal *world, int pdunum, void *value, DataBuffer *out
 /* Decodes the encoding that `input` begins with, and checks the value's constraints.
  *
  * `*pdunum` names the type. It may be 0 when the table has one PDU only, and under BER, XER and E-XER when
- * the table tells PDUs by their outermost tag or element; it then receives the number. With `*value` NULL the
- * library allocates the value, which the caller releases with zeqFreePDU. So clear the pointer before it is
- * used again. Otherwise it is a buffer of the size given to zeqSetDecodingLength, in which the whole value is
- * built and which must not go to zeqFreePDU; `*value` moves up to a multiple of 8. A value needs its input no
- * longer, unless a type in it has ZEQ_TYPE_REFERS_TO_INPUT. An absent component may point to its DEFAULT in
- * the control table: don't write there. Under OER a string or array with a count that has memory of its own,
- * as a PDU or behind a pointer, gets room for what it holds and not for its bound: add to a copy of it.
+ * the table tells PDUs by their outermost tag or element; it then receives the number.
+ *
+ * `*value` must be NULL before each call: then the library allocates the value, which the caller releases
+ * with zeqFreePDU. Anything else is taken for a buffer and written into, even a value that was released. A
+ * buffer has the size given to zeqSetDecodingLength, gets the whole value and must not go to zeqFreePDU;
+ * `*value` moves up to a multiple of 8.
+ *
+ * A value needs its input no longer, unless a type in it has ZEQ_TYPE_REFERS_TO_INPUT. An absent component
+ * may point to its DEFAULT in the control table: don't write there. Under OER a string or array with a count
+ * that has memory of its own, as a PDU or behind a pointer, gets room for what it holds and not for its
+ * bound: add to a copy of it.
  *
  * ZEQ_END_OF_INPUT: the message is cut off, and may be good once the rest has come; a text that breaks off
  * may also be called malformed. After any failure nothing is allocated. */
@@ -174,7 +178,8 @@ ZEQ_API int zeqSetXmlStylesheet(ZeqGlobal *world, const char *href);
 typedef int (*PrintHook)(ZeqGlobal *world, const char *format, ...);
 typedef int (*VprintHook)(ZeqGlobal *world, const char *format, va_list arguments);
 
-/* In ASN.1 value notation. What is wrong inside a value is shown, and is no failure. */
+/* In ASN.1 value notation. What is wrong inside a value is shown, and is no failure. Strings are cut at
+ * world->lineWidth characters, at first 35; 0 shows the whole. */
 ZEQ_API int zeqPrintPDU(ZeqGlobal *world, int pdunum, void *value);
 
 /* Like printf; returns the count of characters. */

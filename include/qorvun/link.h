@@ -55,6 +55,7 @@ ZEQ_API void zeqLinkPropertySettingsConstraint(ZeqGlobal *world, const TimePrope
 ZEQ_API void zeqLinkCmpValue(ZeqGlobal *world);
 ZEQ_API void zeqLinkCpyValue(ZeqGlobal *world);
 
+/* In a library that was built without zlib, COMPRESS then fails with message 0255S, "code -5". */
 ZEQ_API void zeqLinkZlib(ZeqGlobal *world);
 
 /* ---- BER, DER and CER ------------------------------------------------------------------------- */

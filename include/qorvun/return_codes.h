@@ -13,7 +13,7 @@ typedef enum ReturnCode {
     ZEQ_NULL_POINTER = 11, /* in a value */
     ZEQ_MEMORY_FAULT = 14, /* under TRAPPING */
     ZEQ_BAD_CONTROL_TABLE = 15,
-    ZEQ_INTERNAL_ERROR = 18,
+    ZEQ_INTERNAL_ERROR = 18, /* also: under BER a value is longer than the one around it */
     ZEQ_NOT_SUPPORTED = 25, /* also: the type's handler was not linked */
     ZEQ_OUT_OF_RANGE = 33,  /* an argument */
 

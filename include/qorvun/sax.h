@@ -92,7 +92,8 @@ typedef struct ExdStreamTable {
     0x40u                    /* input->length becomes what `close` returns, or the octets that were read */
 #define SAX_MANY_ROOTS 0x80u /* go on behind the root element, to the end of the input */
 /* During the parse, world->runtimeContext->saxPositionFunction tells the line and column of the next octet.
- * Called afterwards, it tells where the parse was stopped or failed, else 0 and 0. */
+ * Afterwards it is NULL. Called then, through a copy that a handler has made of it, it tells where the parse
+ * was stopped or failed, else 0 and 0. */
 #define SAX_POSITIONS 0x100u
 #define SAX_CHECK_INSTRUCTIONS 0x20000000u /* as if there were a handler for them */
 

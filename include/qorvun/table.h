@@ -203,7 +203,8 @@ typedef enum TypeKind {
  *                 NumericString, PrintableString, IA5String and VisibleString even without a constraint
  *   count         with an alphabet: the bits of a character under UNALIGNED PER (X.691 30.5.2)
  * OBJECT IDENTIFIER, RELATIVE-OID
- *   fieldWidth    of ARCS: that of an arc, and `count` is the same
+ *   fieldWidth    of ARCS: that of an arc, and `count` is the same. Of ..._ENCODED: 2, the length's
+ *   dataOffset    of ..._ENCODED: 8 as in EncodedOid, or 2 when the octets lie in place
  *   bound         of ARCS_INLINE, with ZEQ_TYPE_BOUNDED: the most arcs. Of ..._ENCODED the most octets, which
  *                 lie INLINE; all ones: their address stands there instead
  * SET, SEQUENCE, EMBEDDED PDV, CHARACTER STRING, classes
