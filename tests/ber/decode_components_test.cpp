@@ -96,6 +96,7 @@ TEST(BerDecodeComponents, Sets) {
         {rec, "31 03 04 01 41", "D0049E: Field omitted: \"a\""},
         {rec, "31 05 02 01 05 05 00", "D0047E"},
         {open, "31 05 02 01 05 05 00", "D0088E: Mandatory extension field is not present: \"x\""},
+        {open, "31 05 02 01 05 85 00", "D0088E: Mandatory extension field is not present: \"x\""},
         {open, "31 03 02 01 05", "{a 5}"},
         {set("Rec", {{"a", integer()}}).extensible(), "31 05 02 01 05 85 00", "{a 5}", ZEQ_BER,
          OLD_STRICT_ENCODING_DECODING_RULES},
@@ -178,6 +179,8 @@ TEST(BerDecodeComponents, Elements) {
             {form, "30 80 02 01 01 02 01 02 00 00", "{1, 2}"},
             {form, "30 00", "{}"},
             {form, "30 05 02 01 01 05 00", "D0033E"},
+            {form, "30 05 02 01 01 02 84", "D0122S"},
+            {form, "30 04 02 01 01 02", "D0122S"},
         });
     const Type few = sequence_of(octets()).size(1, 2),
                inPlace = sequence_of(octets(), Store::Inline).size(0, 2);

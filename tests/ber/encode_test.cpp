@@ -61,6 +61,11 @@ INSTANTIATE_TEST_SUITE_P(
         Case{"1.50 as text", real(Store::Text), "\"1.50\"", "09 07 03 31 35 2E 45 2D 31"},
         Case{"1.50 as text under BER", real(Store::Text), "\"1.50\"", "09 05 02 31 2E 35 30", ZEQ_BER}));
 
+INSTANTIATE_TEST_SUITE_P(
+    Texts, Encoding,
+    testing::Values(Case{"padding", visible(Store::Fixed).size(3), "\"a  \"", "1A 01 61"},
+                    Case{"only padding", visible(Store::Fixed).size(3), "\"   \"", "1A 01 20"}));
+
 const Type kExplicit = integer().tagged(1).tagged(300, TagClass::Application);
 
 INSTANTIATE_TEST_SUITE_P(
@@ -69,6 +74,8 @@ INSTANTIATE_TEST_SUITE_P(
                     Case{"indefinite wrappers", kExplicit, "5", "7F 82 2C 80 A1 80 02 01 05 00 00 00 00",
                          ZEQ_BER, INDEFINITE},
                     Case{"implicit", integer().implicit(1), "5", "81 01 05"},
+                    Case{"an IRI has no segments", chars(35, Store::Linked), "\"/2\" \"/3\"",
+                         "1F 23 04 2F 32 2F 33", ZEQ_BER, INDEFINITE},
                     Case{"implicit, of a value that is encoded already",
                          fixed_open_type(octets()).implicit(1), "'04810141'H", "81 81 01 41"}));
 

@@ -7,6 +7,7 @@
 #include "qorvun/oer.h"
 #include "qorvun/present.h"
 #include "qorvun/values.h"
+#include "qorvun/xer.h"
 #include "support/codec_trials.h"
 #include "support/json_link.h"
 #include "support/oer_link.h"
@@ -567,6 +568,30 @@ TEST(LaterLink, MeetsNoPlanThatWasMadeBeforeIt) {
 }
 
 // Each list stays below the cap, and so does each contained value.
+TEST(LaterLink, MayTakeAKindAway) {
+    static constexpr uint32_t kInteger = ZEQ_KIND_INTEGER;
+    const Link xer = [](ZeqGlobal* world) {
+        XerEncodeHandler* const encoder = _zeq_ex_not_supported;
+        XerDecodeHandler* const decoder = _zeq_dx_not_supported;
+        zeqLinkEXer(world, 1, &kInteger, &encoder);
+        zeqLinkDXer(world, 1, &kInteger, &decoder);
+    };
+    const Link exer = [](ZeqGlobal* world) {
+        ExerRootInfo* const root = &Table::of(world).exer().root();
+        ExerEncodeHandler* const encoder = _zeq_eex_not_supported;
+        ExerDecodeHandler* const decoder = _zeq_dex_not_supported;
+        zeqLink_EExer(world, root, 1, &kInteger, &encoder, 0, nullptr, nullptr);
+        zeqLink_DExer(world, root, 1, &kInteger, &decoder, 0, nullptr, nullptr);
+    };
+    const Type number = integer();
+    TestWorld world({number}, {.links = {link_xer, Exer{}, xer, exer}});
+    for (const uint32_t rules : {ZEQ_XER, ZEQ_EXER}) {
+        world.use(rules);
+        EXPECT_EQ(world.encode(number, "5").substr(0, 6), "E0002S");
+        EXPECT_EQ(world.decode(number, "<INTEGER>5</INTEGER>").substr(0, 6), "D0002S");
+    }
+}
+
 TEST(InputlessUnits, AddUpOverListsAndContainedValues) {
     const Type nulls = sequence_of(null()).named("Nulls");
     const Type lists = sequence_of(nulls), strings = sequence_of(containing(nulls));

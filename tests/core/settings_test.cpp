@@ -21,6 +21,10 @@ TEST(Settings, ComeBackAsTheyWereSet) {
     constexpr uint64_t none32 = ~uint32_t{0};
 #define SETTING(name, withoutWorld) \
     { #name, zeqSet##name, zeqGet##name, withoutWorld }
+    // A setter that returns nothing.
+    const auto quiet = [](auto set) {
+        return [set](ZeqGlobal* record, uint64_t value) { return set(record, value), record ? 0 : 6; };
+    };
     const Setting kSettings[] = {
         SETTING(InternalFlags, none),
         SETTING(CompatibilityFlags, none),
@@ -30,6 +34,8 @@ TEST(Settings, ComeBackAsTheyWereSet) {
         SETTING(JsonFlags, none),
         SETTING(ConstructedNestingLimit, none32),
         SETTING(SeqSetNestingLimit, none32),
+        {"PresetDecFlags", quiet(zeqSetPresetDecFlags), zeqGetPresetDecFlags, 0},
+        {"PrintIndent", quiet(zeqSetPrintIndent), zeqGetPrintIndent, 0},
     };
 #undef SETTING
     TestWorld world({integer()});
@@ -44,6 +50,36 @@ TEST(Settings, ComeBackAsTheyWereSet) {
         setting.get(&empty);
         setting.set(&empty, 1);
     }
+}
+
+int print_nothing(ZeqGlobal*, const char*, ...) {
+    return 0;
+}
+
+TEST(Settings, HooksAndSwitchesComeBack) {
+    TestWorld world({integer()});
+    const VprintHook vprint = [](ZeqGlobal*, const char*, va_list) { return 0; };
+    const UserFieldHook copy = [](ZeqGlobal*, void*, void*) { return 1; };
+    const UserFieldHook compare = [](ZeqGlobal*, void*, void*) { return 2; };
+    zeqSetUserPrint(world, stdout, print_nothing);
+    zeqSetUserVprint(world, nullptr, vprint);
+    zeqSetUserFieldCpyCmp(world, copy, compare);
+
+    FILE* stream = nullptr;
+    PrintHook foundPrint = nullptr;
+    VprintHook foundVprint = nullptr;
+    UserFieldHook foundCopy = nullptr, foundCompare = nullptr;
+    zeqGetUserPrint(world, nullptr, &foundPrint);
+    zeqGetUserVprint(world, &stream, &foundVprint);
+    zeqGetUserFieldCpyCmp(world, &foundCopy, &foundCompare);
+    EXPECT_TRUE(stream == stdout && foundPrint == print_nothing && foundVprint == vprint);
+    EXPECT_TRUE(foundCopy == copy && foundCompare == compare);
+
+    EXPECT_EQ(zeqSetCheckForMaxNesting(world, 5), 0);
+    EXPECT_EQ(zeqGetCheckForMaxNesting(world), 1);
+    EXPECT_EQ(zeqGetCheckForMaxNesting(nullptr), -1);
+    zeqSetDebugFlags(world, ZEQ_DEBUG_OFFSETS);
+    EXPECT_EQ(zeqGetDebugFlags(world), uint64_t{ZEQ_DEBUG_OFFSETS});
 }
 
 TEST(Settings, FlagsAreAdjusted) {
@@ -97,6 +133,11 @@ TEST(Settings, RulesStayWhenTheyAreNotLinkedYet) {
     zeqPrivateSetMoreFlags(world, 10, reinterpret_cast<const uint8_t*>("\0\4"));
     EXPECT_EQ(zeqSetEncodingRules(world, ZEQ_PER_UNALIGNED), 0);
     EXPECT_EQ(zeqSetEncodingRules(world, ZEQ_CPER), 23);
+    int count = 0;
+    uint8_t* bitmap = nullptr;
+    zeqPrivateGetMoreFlags(world, &count, &bitmap);
+    EXPECT_EQ(count, 10);
+    EXPECT_EQ(bitmap[1], 4);
 }
 
 TEST(Settings, SizesAndKindsAreChecked) {
@@ -111,6 +152,7 @@ TEST(Settings, SizesAndKindsAreChecked) {
     EXPECT_EQ(zeqDetermineNumberOfPadBits(world), 5);
     EXPECT_EQ(zeqDetermineNumberOfPadBits(nullptr), -1);
     ExtParmsBlock block{.compilerVersion = 14, .words = {}};
+    EXPECT_EQ(zeqGetZeqGlobalSize(), 2608u);  // callers in other languages have that much room for it
     zeqSetExtParms(world, &block);
     EXPECT_EQ(zeqGetCompilerVersion(world), 14);
 }

@@ -77,6 +77,17 @@ TEST(ExerDecode, KeptMarkupGetsTheDeclarationsThatItMayNeed) {
               R"(<e xmlns:a="urn:a" xmlns="urn:d" xmlns:bc="urn:e" xmlns:own="urn:o" t="bc:T"><f>a:n</f></e>)")}});
 }
 
+TEST(ExerDecode, OpenTypesHaveAHandlerThatKnowsNoBase64) {
+    const Type open = x(open_type());
+    ExerWorld world({open});
+    const std::string usual = world.value(open, "<x> <a>1</a> </x>");
+    const uint32_t kind = ZEQ_KIND_OPEN_TYPE;
+    ExerDecodeHandler* const handler = _zeq_dex_normal_opentype;
+    zeqLink_DExer(world, &world.table().exer().root(), 1, &kind, &handler, 0, nullptr, nullptr);
+    EXPECT_EQ(world.value(open, "<x> <a>1</a> </x>"), usual);
+    EXPECT_EQ(world.code(), 0) << usual;
+}
+
 TEST(ExerDecode, OpenTypesInBase64AreDocumentsOfTheirOwn) {
     const std::string five = "PD94bWwgdmVyc2lvbj0iMS4wIj8+CjxOPjU8L04+";
     expect_values(

@@ -303,6 +303,7 @@ TEST(ExerEncode, ChecksTheConstraintsOfPdusThatAskForIt) {
     ExerWorld world({unchecked, checked});
     world.table().exer().info(unchecked).flags2 &= ~ZEQ_EXER_CHECKED;
     static std::vector<int> seen;
+    seen.clear();
     const Restore checker(zeqConstrainFp);
     zeqConstrainFp = [](ZeqGlobal*, int pdunum, void*, ControlTable*) { return seen.push_back(pdunum), 0; };
     world.encode(unchecked, "8");

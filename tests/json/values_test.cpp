@@ -171,7 +171,7 @@ TEST(JsonOid, ArcsAreNumbersOrStandardNames) {
     expect_decoded(oid(), {{R"("iso.member-body.840")", "{1 2 840}"},
                            {R"("any(1).\u0032.Us")", node},
                            {R"("any(1).\u0032.uS1(840).1")", "{1 2 840 1}"},
-                           {R"("0.0.x")", "{0 0 24}"},
+                           {R"("0.0.z")", "{0 0 26}"},
                            {R"("2.18446744073709551615")", "{2 18446744073709551615}"},
                            {R"("2.18446744073709551616")",
                             "D0023E: Integer or enumerated value too long: 1844674407370955161"},
@@ -183,6 +183,8 @@ TEST(JsonOid, ArcsAreNumbersOrStandardNames) {
                            {R"("other.1")", bad + "0"},
                            {R"("1.other")", node},
                            {R"("1.2.")", node}});
+    const Type arcs = oid();
+    EXPECT_EQ(gist(JsonWorld({arcs}).encode(arcs, "{}")), "E0010S: Bad OBJECT IDENTIFIER: 0");
     expect_decoded(in_record(oid(Store::Inline).size(0, 3)), {{R"({"v":"1.2.3.4","z":true})", too_many(4)}});
     expect_decoded(in_record(oid(Store::EncodedInline).size(0, 2)),
                    {{R"({"v":"1.2.840","z":true})", too_many(3)}});

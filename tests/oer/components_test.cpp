@@ -268,9 +268,11 @@ TEST(OerElements, SmallerOfLimitAndPlaceHolds) {
     const auto decoded = [&](Limited&& limited) { return limited.world.decode(limited.type, four); };
     EXPECT_EQ(decoded({array, 5}), "{list {TRUE, FALSE}, after 77}");
     EXPECT_EQ(decoded({array, 1}), "{list {TRUE}, after 77}");
-    EXPECT_EQ(decoded({sequence_of(boolean()), 1, link_oer_without_skipper}),
+    Limited numbers(sequence_of(integer()), 1, link_oer_with(_zeq_do_skip_length));
+    EXPECT_EQ(numbers.world.decode(numbers.type, "01 02 01 05 02 01 05 4D"), "{list {5}, after 77}");
+    EXPECT_EQ(decoded({sequence_of(boolean()), 1, link_oer_with(_zeq_do_not_supported)}),
               "{list {TRUE, FALSE, TRUE, FALSE}, after 77}");
-    EXPECT_TRUE(decoded({array.extensible(), 1, link_oer_without_skipper}).starts_with("D0002S"));
+    EXPECT_TRUE(decoded({array.extensible(), 1, link_oer_with(_zeq_do_not_supported)}).starts_with("D0002S"));
 }
 
 }  // namespace

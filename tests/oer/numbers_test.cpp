@@ -19,6 +19,7 @@ TEST(OerNumbers, IntegersHaveTheirShortestOrTheirFixedForm) {
         {integer(-32768, 32767), "-1", "FF FF"},
         {integer(0, 70000), "5", "00 00 00 05"},
         {integer().width(8), "-9223372036854775808", "08 80 00 00 00 00 00 00 00"},
+        {integer(-5, 5'000'000'000).width(8), "-1", "FF FF FF FF FF FF FF FF"},
         {boolean(), "TRUE", "FF"},
         {boolean(), "FALSE", "00"},
         {null(), "NULL", ""},

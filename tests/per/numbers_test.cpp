@@ -135,6 +135,7 @@ TEST(Reals, TravelAsCanonicalContents) {
         {{real(), "1", "03 80 00 01"},
          {real(), "-0.5", "03 C0 FF 01"},
          {real(), "0", "00"},
+         {real(), "-0", "01 43"},
          {real().width(4), "PLUS-INFINITY", "01 40"},
          {after_a_bit(real(Store::Mixed)), "{a TRUE, b 1}", "80 03 80 00 01", "81 C0 00 00 80"}});
     expect_encodings({{real(Store::Text), R"("1.50")", "07 03 31 35 2E 45 2D 31"},

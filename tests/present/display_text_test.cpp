@@ -120,7 +120,7 @@ void show(ZeqGlobal* world, char* text) {
 UserFunctionTable functions[] = {nullptr, reinterpret_cast<UserFunctionTable>(show)};
 
 void link_functions(ZeqGlobal* world) {
-    zeqInitUserFunctions(world, functions);
+    zeqInitPrintFunctions(world, functions);
 }
 
 TEST(DisplayFunction, ShowsValuesOfItsTypeInTheirPlace) {

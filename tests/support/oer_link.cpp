@@ -92,22 +92,20 @@ void link(ZeqGlobal* world, const std::vector<Assignment>& assignments, decltype
     linkEncoder(world, static_cast<uint16_t>(slots.size()), slots.data(), encoders.data());
 }
 
-void link_with(ZeqGlobal* world, OerDecodeHandler* skipper) {
-    std::vector<Assignment> assignments = kinds();
-    assignments.push_back({{ZEQ_OER_SKIPPER}, skipper, _zeq_eo_not_supported});
-    link(world, assignments, zeqLinkDOer, zeqLinkEOer);
-    link(world, time_kinds(), zeqLink_DOerTime, zeqLink_EOerTime);
-    zeqLinkOerReal(world);
-}
-
 }  // namespace
 
-void link_oer(ZeqGlobal* world) {
-    link_with(world, _zeq_do_skip_Type);
+Link link_oer_with(OerDecodeHandler* skipper) {
+    return [skipper](ZeqGlobal* world) {
+        std::vector<Assignment> assignments = kinds();
+        assignments.push_back({{ZEQ_OER_SKIPPER}, skipper, _zeq_eo_not_supported});
+        link(world, assignments, zeqLinkDOer, zeqLinkEOer);
+        link(world, time_kinds(), zeqLink_DOerTime, zeqLink_EOerTime);
+        zeqLinkOerReal(world);
+    };
 }
 
-void link_oer_without_skipper(ZeqGlobal* world) {
-    link_with(world, _zeq_do_not_supported);
+void link_oer(ZeqGlobal* world) {
+    link_oer_with(_zeq_do_skip_Type)(world);
 }
 
 Codec oer_codec(uint32_t rules) {

@@ -268,6 +268,13 @@ TEST(OtherMemoryManagers, HaveTheirCallsAnswered) {
     EXPECT_EQ(zeqTestObj(world, &object), 0);
     EXPECT_EQ(zeqGetObj(world, &object), nullptr);
     EXPECT_EQ(zeqUnmarkObj(world, &object), 0);
+    DataBuffer output{};
+    EXPECT_EQ(zeqGetExtensionAddition(world, &object, 1, &output), 25);
+    EXPECT_EQ(zeqGetExtensionAddition(world, &object, 1, nullptr), 6);
+    world->byteOffset = 12;
+    EXPECT_EQ(zeqGetByteOffset(world), 12u);
+    EXPECT_EQ(zeqInitSync(), 0);
+    zeqTermSync();
     zeqSetTimeout(world, 1);
     zeqFreeObjectStack();
 }

@@ -99,6 +99,10 @@ TEST(ConvertData, WritesIntoTheCallersBuffer) {
     EXPECT_EQ(zeqConvertData(world, &input, kBinary, &output, kHex), 0);
     EXPECT_EQ(output.length, 6u);
     EXPECT_STREQ(room, "414243###");
+    output.length = 0;  // then it isn't one
+    EXPECT_EQ(zeqConvertData(world, &input, kBinary, &output, kHex), 0);
+    EXPECT_NE(output.value, room);
+    zeqFreeMemory(world, output.value);
     EXPECT_EQ(zeqConvertData(nullptr, &input, kBinary, &output, kHex), 6);
 }
 

@@ -1,2 +1,0 @@
-// The name under which cases that are kept outside of the project include it.
-#include "support/oer_link.h"
