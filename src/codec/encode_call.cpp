@@ -34,6 +34,8 @@ int run_encoder(ZeqGlobal* record, int pdunum, void* value, DataBuffer* output, 
         record->pduNumber = static_cast<uint32_t>(pdunum);
         Frame root(world, nullptr, FrameKind::Root);
         root.number = pdunum;
+        EncodeCall call{{type, static_cast<uint8_t*>(value)}, flags, rule.direction};
+        world.mode.value = &call.value;
         if (!nested && (!rule.isChecked || rule.isChecked(world, pdunum, type)))
             check_constraints(world, pdunum, value);
 
@@ -41,7 +43,6 @@ int run_encoder(ZeqGlobal* record, int pdunum, void* value, DataBuffer* output, 
             open_trace(world,
                        rule.direction == Output::Backwards ? TraceOrder::LastFirst : TraceOrder::AtOnce);
         Output out(world, flags & BUFFER_PROVIDED ? *output : DataBuffer{}, rule.direction, flags);
-        EncodeCall call{{type, static_cast<uint8_t*>(value)}, flags, rule.direction};
         uint8_t* const end = rule.walk(world, call, out);
         padBits = world.padBits;
         if (nested) {

@@ -5,17 +5,22 @@
 
 namespace qorvun {
 
-// The forms that most messages consist of: text that ends with NUL, behind a pointer...
+// The forms that most messages consist of: text that ends with NUL, behind a pointer... Without memory a
+// short way gets NULL (decoded_room_quietly), and nothing is stored.
+template <auto kTakeRoom = decoded_room>
 inline uint8_t* new_text(World& world, uint8_t* place, uint64_t octets) {
-    auto* const text = static_cast<uint8_t*>(decoded_room(world, octets + 1));
+    auto* const text = static_cast<uint8_t*>(kTakeRoom(world, octets + 1));
+    if (!text) return nullptr;
     store(place, text);
     text[octets] = 0;
     return text;
 }
 // ... and octets, characters or bits behind their count and a pointer.
+template <auto kTakeRoom = decoded_room>
 inline uint8_t* new_counted(World& world, const TypeRecord& type, uint8_t* place, uint64_t count,
                             uint64_t octets) {
-    auto* const contents = octets ? static_cast<uint8_t*>(decoded_room(world, octets)) : nullptr;
+    auto* const contents = octets ? static_cast<uint8_t*>(kTakeRoom(world, octets)) : nullptr;
+    if (octets && !contents) return nullptr;
     zeq_set_uint(world, place, type.fieldWidth, count);
     store(place + type.dataOffset, contents);
     return contents;

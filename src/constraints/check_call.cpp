@@ -68,6 +68,8 @@ int run_check(World& world, int pdunum, void* value, Checker::Options options, E
         record.pduNumber = static_cast<uint32_t>(pdunum);
         Frame root(world, nullptr, FrameKind::Root);
         root.number = pdunum;
+        const ValueRef read{find_pdu(world, pdunum), static_cast<uint8_t*>(value)};
+        if (read.type) world.mode.value = &read;
         Checker(world, options).check_pdu(pdunum, value);
         return 0;
     });

@@ -6,9 +6,11 @@
 #include <csignal>
 #include <cstdlib>
 #include <mutex>
+#include <utility>
 
 #include "core/call.h"
 #include "core/frame.h"
+#include "core/read_again.h"
 #include "core/restore.h"
 #include "qorvun/return_codes.h"
 
@@ -53,9 +55,31 @@ void pass_on(int signal, siginfo_t* info, void* context) {
     }
 }
 
+// The same fault once more, where every part of the value has a frame. None when the value can be read, or
+// has been tried already.
+int repeat_fault(World& world) {
+    struct Reading {
+        World& world;
+        const ValueRef* value;
+    } reading{world, std::exchange(world.mode.value, nullptr)};
+    if (!reading.value) return 0;
+    const Restore path(world.call.errorContext);
+    while (world.call.errorContext && world.call.errorContext->kind != FrameKind::Root)
+        world.call.errorContext = world.call.errorContext->parent;
+    return run_trapped(
+        &world,
+        [](void* state) {
+            const auto& [where, value] = *static_cast<const Reading*>(state);
+            read_again(where, *value);
+            return 0;
+        },
+        &reading);
+}
+
 // Codecs give simple values no frame of their own, so the innermost one tells which component or element it
 // was.
-void report_fault(World& world, int signal) {
+int report_fault(World& world, int signal) {
+    if (const int code = repeat_fault(world)) return code;
     const int64_t number = signal;
     const Restore restore(world.call.errorContext);
     const ContextFrame* const around = world.call.errorContext;
@@ -69,6 +93,7 @@ void report_fault(World& world, int signal) {
     } catch (...) {
         // An application's hook has thrown. No exception can pass the faulting instruction.
     }
+    return ZEQ_MEMORY_FAULT;
 }
 
 // The jump passes over calls that run inside the trapped one.
@@ -80,8 +105,7 @@ void report_fault(World& world, int signal) {
 
 [[noreturn]] void report_and_leave(int signal) {
     Trap& trap = *innermostTrap;
-    report_fault(*trap.world, signal);
-    leave(trap, ZEQ_MEMORY_FAULT);
+    leave(trap, report_fault(*trap.world, signal));
 }
 
 // When the handler returns, the thread goes on as if the faulting instruction had called `next`.
@@ -148,8 +172,8 @@ public:
     if (code > 0) return code;
     trap.world->call.errorContext = trap.path;
     trap.world->mode.positions = {};  // their reader has gone, too
-    report_fault(*trap.world, -code);
-    return ZEQ_MEMORY_FAULT;
+    trap.world->mode.value = nullptr;
+    return report_fault(*trap.world, -code);
 }
 
 }  // namespace

@@ -126,12 +126,13 @@ struct CallMode {
     bool relaxed = false;
     bool checking = false;       // the constraint checker runs inside a codec's call
     bool exactSizes = false;     // a decoded value gets no room beyond what it holds
-    bool nestedCall = false;     // codes a part of the value of an outer call
     bool inApplication = false;  // a function of the application runs
-    bool avoidsPools = false;    // with its scratch: the application may end them while the call runs
+    bool nestedCall : 1 = false;   // codes a part of the value of an outer call
+    bool avoidsPools : 1 = false;  // with its scratch: the application may end them while the call runs
     PositionSource positions = {};
     TypeNamer typeName = nullptr;            // none: as ASN.1 does
     ApplicationCall* application = nullptr;  // where that function jumps to when it gets no memory
+    const ValueRef* value = nullptr;         // that is read; a memory fault has it read again (core/trap.cpp)
     const void* awaitedResult = nullptr;     // the call that is to fill this codes a part of the value
 };
 

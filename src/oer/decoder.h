@@ -159,15 +159,16 @@ private:
     uint8_t* contents = place;
     if (leaf.form == Form::Terminated) {
         if (holds_nul(octets, inputEnd_)) return false;
-        if (leaf.behindPointer) contents = new_text(world_, place, size);
+        if (leaf.behindPointer) contents = new_text<decoded_room_quietly>(world_, place, size);
     } else if (leaf.form != Form::OctetsFixed) {
         put_uint(place, leaf.fieldWidth, size);
         contents += leaf.dataOffset;
         if (leaf.form == Form::Octets && size) {
-            auto* const room = static_cast<uint8_t*>(decoded_room(world_, size));
+            auto* const room = static_cast<uint8_t*>(decoded_room_quietly(world_, size));
             store(std::exchange(contents, room), room);
         }
     }
+    if (!contents) return false;
     copy_short(contents, octets.data(), size);
     return true;
 }

@@ -206,7 +206,9 @@ Bit Decoder::decode_wide_utf8(const Plan& plan, uint8_t* place, Bit at) {
 
 // ---- short strings of the root ----------------------------------------------------------------------------
 
+// Of any form, or one for which there is no room, as a message then says.
 uint8_t* Decoder::new_other_string(const Plan& plan, uint8_t* place, uint64_t count) {
+    const Frame frame(world_, plan.type);
     return new_string(world_, slot_of(plan, place), count);
 }
 
@@ -227,11 +229,13 @@ Bit Decoder::decode_short(const Plan& plan, uint8_t* place, Bit at) {
 
     uint8_t* units;
     if (sizes.storage == Storage::Terminated && plan.hasOwnMemory)
-        units = new_text(world_, place, count);
+        units = new_text<decoded_room_quietly>(world_, place, count);
     else if (sizes.storage == Storage::Pointer && !plan.hasOwnMemory)
-        units = new_counted(world_, *plan.type, place, count,
-                            kWay == Form::ShortBits ? octets_for(count) : count);
+        units = new_counted<decoded_room_quietly>(world_, *plan.type, place, count,
+                                                  kWay == Form::ShortBits ? octets_for(count) : count);
     else
+        units = new_other_string(plan, place, count);
+    if (!units && count) [[unlikely]]
         units = new_other_string(plan, place, count);
 
     if constexpr (kWay == Form::ShortBits || kWay == Form::ShortOctets)

@@ -123,6 +123,66 @@ TEST_P(UnderEveryRule, NoLimitGivesAListMoreThanItsPlace) {
     }
 }
 
+// ---- what messages name, in the first call and in later ones, for which there are plans
+
+const Type kName = sequence("Name", {{"n", ia5()}});
+const Type kHeld = sequence("Held", {{"before", kName},
+                                     {"text", ia5(Store::Terminated).pointer().size(1, 9)},
+                                     {"octets", octets(), default_("'07'H")},
+                                     {"names", sequence_of(kName)},
+                                     {"inner", kName.pointer()},
+                                     {"last", boolean()}})
+                       .automatic_tags();
+constexpr auto kHeldValue =
+    "{before {n \"a\"}, text \"b\", octets '01'H, names {{n \"c\"}, {n \"d\"}}, inner {n \"e\"}, last TRUE}";
+
+TEST_P(UnderEveryRule, AMemoryFaultNamesThePartWithTheBadAddress) {
+    TestWorld& world = start({kHeld}, TRAPPING);
+    void* const value = world.make(kHeld, kHeldValue);
+    const auto part = [&](const char* name) { return component_of(world.ref(kHeld, value), name); };
+    const struct {
+        uint8_t* address;
+        std::string path;
+    } kCases[] = {
+        {part("text").place, "field 'text'"},
+        {part("octets").data(), "field 'octets'"},
+        {part("names").data(), "field 'names'"},
+        {component_of(Elements(part("names"))[1], "n").data(), "field 'n'"},
+        {part("inner").place, "field 'inner'"},
+    };
+    for (int round = 0; round < 2; ++round) {
+        for (const auto& [address, path] : kCases) {
+            auto* const usual = load<uint8_t*>(address);
+            store(address, reinterpret_cast<uint8_t*>(8));
+            EXPECT_EQ(encode(kHeld, value), ZEQ_MEMORY_FAULT);
+            EXPECT_TRUE(world.message().find("; check " + path + " (type: ") != std::string::npos)
+                << world.message();
+            store(address, usual);
+        }
+        EXPECT_EQ(encode(kHeld, value), 0) << world.message();
+    }
+}
+
+TEST_P(UnderEveryRule, AFullBufferIsToldAlikeInEachCall) {
+    const auto message = [&](TestWorld& world, const std::vector<uint8_t>& encoding, uint64_t size) {
+        std::vector<uint64_t> room(size / 8);
+        std::vector<uint8_t> octets = encoding;
+        DataBuffer input{octets.size(), octets.data()};
+        void* value = room.data();
+        int pdu = 1;
+        zeqSetDecodingLength(world, size);
+        return zeqDecode(world, &pdu, &input, &value) ? world.message() : "";
+    };
+    std::string first = "?";
+    for (uint64_t size = 8; !first.empty(); size += 8) {
+        TestWorld& world = start({kHeld});
+        const std::vector<uint8_t> octets = world.octets_of(world.encode(kHeld, kHeldValue));
+        first = message(world, octets, size);
+        message(world, octets, 1000);
+        EXPECT_EQ(message(world, octets, size), first);
+    }
+}
+
 // A type that contains itself through levels of one kind only.
 struct Recursive {
     Type type;

@@ -21,7 +21,7 @@ struct Raised {
 
 enum class Verdict : uint8_t { End, GoOn };
 
-// Raises nothing itself, since a memory fault is reported through it from the signal handler.
+// Raises nothing itself, since a memory fault is reported through it, too.
 using ErrorRoutine = Verdict (*)(World&, Row, const void* argument);
 
 // Whether the call may go on after a row: a BER-family decoder that prints its messages does, unless the row

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "core/application_call.h"
+#include "core/restore.h"
 #include "core/start_up.h"
 
 namespace qorvun {
@@ -190,6 +191,16 @@ void* take_decoded_piece(World& world, uint64_t size) {
     }
     room.used += rounded;
     return piece;
+}
+
+void* take_decoded_piece_quietly(World& world, uint64_t size) {
+    const Restore routine(world.mode.errorRoutine);
+    world.mode.errorRoutine = raise_quietly;
+    try {
+        return take_decoded_piece(world, size);
+    } catch (const Raised&) {
+        return nullptr;
+    }
 }
 
 bool release_decoded_piece(World& world, uint32_t number, void* piece) {

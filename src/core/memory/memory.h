@@ -20,11 +20,14 @@ constexpr size_t align8(size_t size) {
     return (size + 7) & ~size_t{7};
 }
 
-// Memory from the hooks in force; out of memory ends the call. Not cleared.
-inline void* mallocCall(World& world, uint64_t size) {
+// Memory from the hooks in force, not cleared; NULL: there is none.
+inline void* ask_for_memory(World& world, uint64_t size) {
     ZeqGlobal* const record = world.record;
-    const bool isDefault = record->getMemory == zeqUserMalloc;
-    void* const memory = isDefault ? record->mallocFn(size) : zeqMalloc(record, size);
+    return record->getMemory == zeqUserMalloc ? record->mallocFn(size) : zeqMalloc(record, size);
+}
+// The same; out of memory ends the call.
+inline void* mallocCall(World& world, uint64_t size) {
+    void* const memory = ask_for_memory(world, size);
     if (!memory) fail(world, Row::OutOfMemory, size);
     return memory;
 }
@@ -182,17 +185,33 @@ void dopenOut(World& world, void* buffer, uint64_t size, uint64_t limit);
 uint64_t decoded_room_left(World& world, uint64_t needed);
 
 // Any piece of the decoded value, after a look at all limits.
-void* take_decoded_piece(World& world, uint64_t size);
+[[gnu::returns_nonnull]] void* take_decoded_piece(World& world, uint64_t size);
 
-// A piece of the decoded value, not cleared.
-inline void* decoded_room(World& world, uint64_t size) {
-    DecodedPieces& decoded = world.decoded;
-    if (size - 1 >= decoded.room.unchecked || decoded.count == decoded.capacity) [[unlikely]]
-        return take_decoded_piece(world, size);
-    void* const piece = mallocCall(world, size);
+inline void* record_piece(DecodedPieces& decoded, void* piece, uint64_t size) {
     decoded.pieces[decoded.count++] = piece;
     decoded.room.used += align8(size);
     return piece;
+}
+// Whether a piece needs no look at the limits, and has room in the records.
+inline bool is_usual_piece(const DecodedPieces& decoded, uint64_t size) {
+    return size - 1 < decoded.room.unchecked && decoded.count != decoded.capacity;
+}
+
+// A piece of the decoded value, not cleared.
+inline void* decoded_room(World& world, uint64_t size) {
+    if (!is_usual_piece(world.decoded, size)) [[unlikely]]
+        return take_decoded_piece(world, size);
+    return record_piece(world.decoded, mallocCall(world, size), size);
+}
+
+// The same for a short way, which has no frame that would tell a message the path: NULL when there is no
+// room. The long way asks again, and says so.
+void* take_decoded_piece_quietly(World& world, uint64_t size);
+inline void* decoded_room_quietly(World& world, uint64_t size) {
+    if (!is_usual_piece(world.decoded, size)) [[unlikely]]
+        return take_decoded_piece_quietly(world, size);
+    void* const piece = ask_for_memory(world, size);
+    return piece ? record_piece(world.decoded, piece, size) : nullptr;
 }
 // Cleared.
 inline void* dallcOut(World& world, uint64_t size) {
