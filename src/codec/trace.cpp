@@ -151,14 +151,17 @@ void zeqtrace(World& world, const TraceRecord& line) {
 int print_line(ZeqGlobal* record, LineComposer compose, const TraceRecord& line) {
     World* const world = world_of(record);
     if (!world) return 0;
-    return pass_in_call(*world, [&](World& w) {
+    const auto print = [&](World& w) {
         const WorkMark scratch = w.work.mark;
         WorkText text(w);
         compose(text, line);
         const int count = zeqPrint(record, "%s\n", text.c_str());
         release_work(w, scratch);
         return count;
-    });
+    };
+    // What a trace lacks ends its call. An application gets 0.
+    const bool isTrace = world->mode.tracing && !world->mode.inApplication;
+    return isTrace ? print(*world) : run_service(*world, print);
 }
 
 // ---- texts of values

@@ -79,7 +79,7 @@ int run_check(World& world, int pdunum, void* value, Checker::Options options, E
 int constrain(ZeqGlobal* record, int pdunum, void* value, Checker::Options options) {
     World* const world = world_of(record);
     if (!world) return ZEQ_BAD_ARGUMENT;
-    if (!world->in_call() || world->mode.inApplication)
+    if (!world->mode.checking || world->mode.inApplication)
         return run_check(*world, pdunum, value, options, zeqDenError);
     Checker(*world, options).check_pdu(pdunum, value);
     return 0;

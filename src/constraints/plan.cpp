@@ -101,30 +101,20 @@ Step Plans::step_to(const TypeRef& parent, const FieldRecord& field) {
     return step;
 }
 
-template <class Take>
-void Plans::each_step(const TypeRef& type, Plan::Inside inside, Take take) {
-    if (inside == Plan::Elements) take(step_to(type.element()));
-    if (inside != Plan::Components && inside != Plan::Alternative) return;
-    for (const FieldRecord& field : type.fields()) {
-        const Step step = step_to(type, field);
-        if (inside == Plan::Alternative || is_needed(step)) take(step);
-    }
-}
-
-// None when none is needed. They are counted first and take no scratch, since that may come from a memory hook,
-// which may make a call that finds the plan half made.
+// None when none is needed.
 std::span<const Step> Plans::steps_inside(const TypeRef& type, Plan::Inside inside) {
-    size_t count = 0;
-    bool anyIsNeeded = false;
-    each_step(type, inside, [&](const Step& step) {
-        ++count;
-        anyIsNeeded |= is_needed(step);
-    });
-    if (!anyIsNeeded) return {};
-    auto* next = static_cast<Step*>(lasting_room(world_, count * sizeof(Step)));
-    const std::span<const Step> steps(next, count);
-    each_step(type, inside, [&](const Step& step) { new (next++) Step(step); });
-    return steps;
+    const WorkMark mark = world_.work.mark;
+    WorkVec<Step> steps(world_);
+    if (inside == Plan::Elements) steps.push_back(step_to(type.element()));
+    if (inside == Plan::Components || inside == Plan::Alternative)
+        for (const FieldRecord& field : type.fields()) {
+            const Step step = step_to(type, field);
+            if (inside == Plan::Alternative || is_needed(step)) steps.push_back(step);
+        }
+    if (std::none_of(steps.begin(), steps.end(), is_needed)) steps.clear();
+    const std::span<const Step> kept = lasting_copy(world_, steps.data(), steps.size());
+    release_work(world_, mark);
+    return kept;
 }
 
 }  // namespace qorvun

@@ -127,8 +127,6 @@ private:
     Plan work_out(const TypeRef& type);
     Step step_to(const TypeRef& type);
     Step step_to(const TypeRef& parent, const FieldRecord& field);
-    template <class Take>
-    void each_step(const TypeRef& type, Plan::Inside inside, Take take);
     std::span<const Step> steps_inside(const TypeRef& type, Plan::Inside inside);
 
     World& world_;

@@ -89,19 +89,27 @@ private:
     const Restore<uint8_t> padBits_;
 };
 
-// The same for a memory hook. Walks call those so often that they see the rest of what one leaves in the
-// record.
+template <class Call>
+[[gnu::noinline]] auto call_in_turn(World& world, Call call) {
+    const ApplicationTurn turn(world);
+    return call();
+}
+
+// For a memory hook, which walks call too often for a whole turn. It finds the application's settings, and
+// what it has changed itself it must put back; the world's half of the table follows.
 template <class Call>
 auto call_memory_hook(ZeqGlobal* record, Call call) {
     World* const world = static_cast<World*>(record->runtimeContext);
     if (!world) return call();
-    if (world->applicationSettings) [[unlikely]] {
-        const ApplicationTurn turn(*world);
-        return call();
-    }
-    const RestoreTable table(*world);
-    const Restore inApplication(world->mode.inApplication);
-    world->mode.inApplication = true;
+    if (world->applicationSettings) [[unlikely]]
+        return call_in_turn(*world, call);
+    struct FollowTable {
+        World& world;
+        ~FollowTable() {
+            if (world.schema.table != world.record->controlTable) [[unlikely]]
+                change_table(world);
+        }
+    } const follow{*world};
     return call();
 }
 

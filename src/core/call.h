@@ -53,12 +53,6 @@ auto run_service(World& world, Body body) {
     return result;
 }
 
-// The same for an exported function that walks call too: what the body raises passes on to the walk.
-template <class Body>
-auto pass_in_call(World& world, Body body) {
-    return world.in_call() && !world.mode.inApplication ? body(world) : run_service(world, body);
-}
-
 // Puts back what the innermost call found.
 void leave_call(World& world);
 

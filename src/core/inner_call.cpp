@@ -90,8 +90,8 @@ private:
 
 int run_inner_call(World& world, int (*body)(void*), void* state) {
     note_delivery(world);
-    // What calls leave in the record is the function's until its turn ends. The record's mallocFn has no
-    // turn.
+    // The table that a call leaves in the record is the function's until its turn ends. Memory functions have
+    // no turn.
     std::optional<RestoreTable> table;
     if (!world.mode.inApplication) table.emplace(world);
     const SetAside outer(world);

@@ -127,6 +127,7 @@ struct CallMode {
     bool checking = false;       // the constraint checker runs inside a codec's call
     bool exactSizes = false;     // a decoded value gets no room beyond what it holds
     bool inApplication = false;  // a function of the application runs
+    // These share an octet, since a larger record moves the world's scratch across its cache lines.
     bool nestedCall : 1 = false;   // codes a part of the value of an outer call
     bool avoidsPools : 1 = false;  // with its scratch: the application may end them while the call runs
     PositionSource positions = {};

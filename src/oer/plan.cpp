@@ -144,7 +144,7 @@ Part component_of(const TypeRef& record, const FieldRecord& field, unsigned* bit
     part.canBeAbsent = !mandatory_in_root(field);
     part.hasDefault = has_default(field);
     if (bit && optional_or_default(field)) {
-        part.preambleOctet = static_cast<uint8_t>(*bit / 8);
+        part.preambleOctet = static_cast<uint16_t>(*bit / 8);
         part.preambleMask = static_cast<uint8_t>(0x80 >> (*bit)++ % 8);
     }
     if (can_be_absent(field) && field.presence >= 0) {

@@ -52,11 +52,10 @@ struct Part : Shape {
 
     // Of a component that can be absent: the bit of the preamble that tells (no mask: it is there), and the
     // one by which the value tells it (no mask: it doesn't need any).
-    bool canBeAbsent = false;
-    bool hasDefault = false;
-    uint8_t preambleMask = 0, preambleOctet = 0;
-    uint8_t presenceMask = 0;
-    uint16_t presenceOctet = 0;
+    bool canBeAbsent : 1 = false;
+    bool hasDefault : 1 = false;
+    uint8_t preambleMask = 0, presenceMask = 0;
+    uint16_t preambleOctet = 0, presenceOctet = 0;
 
     // Of an alternative.
     bool isWrapped = false;  // in a length, as additions are

@@ -119,8 +119,11 @@ TEST(OerChoice, EveryLevelWritesTheTag) {
                                       {"twoOctets", null().implicit(128)},
                                       {"c", null().implicit(200)},
                                       {"d", boolean().tagged(16383, TagClass::Private)}});
+    const Type sameNumber = choice("SameNumber", {{"u", integer()}, {"c", boolean().implicit(2)}});
     expect_in_every_form({
         {choice("Outer", {{"a", integer().implicit(0)}, {"b", kInner}}), "b : c : TRUE", "82 82 FF"},
+        {sameNumber, "u : 1", "02 01 01"},
+        {sameNumber, "c : TRUE", "82 FF"},
         {choice("Outer", {{"o", null().implicit(0)}, {"m", middle, addition}}), "m : i : c : TRUE",
          "82 04 82 02 82 FF"},
         {tags, "u : 1", "02 01 01"},

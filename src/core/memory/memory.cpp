@@ -5,7 +5,6 @@
 #include <utility>
 
 #include "core/application_call.h"
-#include "core/restore.h"
 #include "core/start_up.h"
 
 namespace qorvun {
@@ -95,7 +94,7 @@ void* take_work_chunk(World& world, size_t size) {
     return work_room(world, size);
 }
 
-void release_work_chunks(World& world, const WorkMark& mark) {
+void release_work_chunks(World& world, WorkMark mark) {
     WorkMemory& work = world.work;
     while (work.mark.chunk != mark.chunk) {
         WorkChunk* const chunk = work.mark.chunk;
@@ -194,13 +193,7 @@ void* take_decoded_piece(World& world, uint64_t size) {
 }
 
 void* take_decoded_piece_quietly(World& world, uint64_t size) {
-    const Restore routine(world.mode.errorRoutine);
-    world.mode.errorRoutine = raise_quietly;
-    try {
-        return take_decoded_piece(world, size);
-    } catch (const Raised&) {
-        return nullptr;
-    }
+    return if_memory_allows(world, [&] { return take_decoded_piece(world, size); });
 }
 
 bool release_decoded_piece(World& world, uint32_t number, void* piece) {

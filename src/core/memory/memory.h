@@ -89,7 +89,7 @@ inline void give_back_work(World& world, void* piece, size_t size) {
 }
 
 void openWork(World& world);
-void release_work_chunks(World& world, const WorkMark& mark);
+void release_work_chunks(World& world, WorkMark mark);
 // Gives back all work memory taken since the mark.
 inline void release_work(World& world, const WorkMark& mark) {
     if (world.work.mark.chunk != mark.chunk) return release_work_chunks(world, mark);
