@@ -143,6 +143,7 @@ private:
             const int code =
                 run_call(world_.core(), {.operation = ZEQ_CHECKING, .isService = true}, [&](World& w) {
                     w.mode.callFlags = flags_ | (flags_ & DEFINITE ? STRICT_CONSTRAINT_CHECKING : 0);
+                    w.mode.checking = true;  // as a codec asks for it
                     w.record->pduNumber = static_cast<uint32_t>(pdu_);
                     const Frame root(w, nullptr, FrameKind::Root);
                     return zeqConstrainFp(w.record, pdu_, value, w.record->controlTable);
