@@ -5,8 +5,8 @@
 
 namespace qorvun {
 
-// The forms that most messages consist of: text that ends with NUL, behind a pointer... Without memory a
-// short way gets NULL (decoded_room_quietly), and nothing is stored.
+// The forms that most messages consist of: text that ends with NUL, behind a pointer... What comes back is
+// never NULL, but for a short way that finds no memory (decoded_room_quietly). Nothing is stored then.
 template <auto kTakeRoom = decoded_room>
 inline uint8_t* new_text(World& world, uint8_t* place, uint64_t octets) {
     auto* const text = static_cast<uint8_t*>(kTakeRoom(world, octets + 1));
@@ -19,11 +19,14 @@ inline uint8_t* new_text(World& world, uint8_t* place, uint64_t octets) {
 template <auto kTakeRoom = decoded_room>
 inline uint8_t* new_counted(World& world, const TypeRecord& type, uint8_t* place, uint64_t count,
                             uint64_t octets) {
-    auto* const contents = octets ? static_cast<uint8_t*>(kTakeRoom(world, octets)) : nullptr;
-    if (octets && !contents) return nullptr;
+    uint8_t* contents = nullptr;
+    if (octets) {
+        contents = static_cast<uint8_t*>(kTakeRoom(world, octets));
+        if (!contents) return nullptr;
+    }
     zeq_set_uint(world, place, type.fieldWidth, count);
     store(place + type.dataOffset, contents);
-    return contents;
+    return octets ? contents : place;  // where no octet goes
 }
 
 // The room for the octets of a string that is held in one piece; length field, padding, terminator and memory

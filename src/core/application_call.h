@@ -101,6 +101,7 @@ template <class Call>
 auto call_memory_hook(ZeqGlobal* record, Call call) {
     World* const world = static_cast<World*>(record->runtimeContext);
     if (!world) return call();
+    world->record = record;  // the application may have moved it
     if (world->applicationSettings) [[unlikely]]
         return call_in_turn(*world, call);
     struct FollowTable {

@@ -4,6 +4,8 @@
 // looked up only when a message needs them.
 #pragma once
 
+#include <atomic>
+
 #include "core/world.h"
 
 namespace qorvun {
@@ -36,6 +38,8 @@ class Frame : public ContextFrame {
 public:
     Frame(World& world, const TypeRecord* type, FrameKind kind = FrameKind::Components)
         : ContextFrame{world.call.errorContext, type, nullptr, 0, kind}, world_(world) {
+        // The report of a trapped fault reads it from now on.
+        std::atomic_signal_fence(std::memory_order_release);
         world.call.errorContext = this;
     }
     ~Frame() { world_.call.errorContext = parent; }

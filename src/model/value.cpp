@@ -140,7 +140,9 @@ Alternative selected(const ValueRef& choice) {
 }
 
 const FieldRecord* find_relay_holder(const TypeRef& type) {
-    if (!extensible(type.record())) return nullptr;
+    const Family family = type.family();  // a string or a list is extensible, too, in its size
+    if (!extensible(type.record()) || (family != Family::Components && family != Family::Choice))
+        return nullptr;
     const auto fields = type.fields();
     for (size_t i = fields.size(); i-- > 0;)
         if (fields[i].flags & ZEQ_FIELD_ADDITION) return &fields[i];

@@ -235,7 +235,7 @@ Bit Decoder::decode_short(const Plan& plan, uint8_t* place, Bit at) {
                                                   kWay == Form::ShortBits ? octets_for(count) : count);
     else
         units = new_other_string(plan, place, count);
-    if (!units && count) [[unlikely]]
+    if (!units) [[unlikely]]
         units = new_other_string(plan, place, count);
 
     if constexpr (kWay == Form::ShortBits || kWay == Form::ShortOctets)

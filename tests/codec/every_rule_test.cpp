@@ -183,6 +183,49 @@ TEST_P(UnderEveryRule, AFullBufferIsToldAlikeInEachCall) {
     }
 }
 
+[[gnu::noinline]] void leave_traces_on_the_stack() {
+    volatile char room[100'000];
+    for (volatile char& octet : room) octet = 0x55;
+}
+
+// The report finds the path to the value whatever the compiler has made of the frames' order.
+TEST_P(UnderEveryRule, AMemoryFaultInAListOfOpenTypesIsReported) {
+    const Type list = sequence_of(open_type()).named("List");
+    TestWorld& world = start({list, number}, TRAPPING | NOCONSTRAIN);
+    void* const value = world.make(list, "{Number : 5}");
+    uint8_t* const address = world.ref(list, value).data();
+    auto* const usual = load<uint8_t*>(address);
+    store(address, reinterpret_cast<uint8_t*>(8));
+    for (int round = 0; round < 2; ++round) {  // the first call also makes plans, deeper in the stack
+        leave_traces_on_the_stack();
+        EXPECT_EQ(encode(list, value), ZEQ_MEMORY_FAULT);
+        EXPECT_EQ(world.message().substr(0, 6), "E0014S");
+    }
+    store(address, usual);
+}
+
+// Empty octets take no room, but the NUL of an empty text does.
+TEST_P(UnderEveryRule, AnEmptyTextWithoutRoomIsNoSuccess) {
+    const Type text = visible(Store::Terminated).pointer();
+    const Type rec = sequence("Rec", {{"a", text}, {"b", octets()}, {"c", text, optional}}).automatic_tags();
+    const std::string value = R"({a "", b ''H, c ""})";
+    TestWorld& world = start({rec}, NOCONSTRAIN);
+    expect_lack_of_memory_survived(world, rec, value);
+
+    const std::vector<uint8_t> encoding = world.octets_of(world.encode(rec, value));
+    int code = ZEQ_CONSTRAINT_VIOLATED;
+    for (uint64_t size = 8; code; size += 8) {
+        std::vector<uint64_t> room(size / 8);
+        std::vector<uint8_t> octets = encoding;
+        DataBuffer input{octets.size(), octets.data()};
+        void* decoded = room.data();
+        int pdu = 1;
+        zeqSetDecodingLength(world, size);
+        code = zeqDecode(world, &pdu, &input, &decoded);
+        EXPECT_TRUE(code || world.text_of(rec, decoded) == value) << "in " << size << " octets";
+    }
+}
+
 // A type that contains itself through levels of one kind only.
 struct Recursive {
     Type type;

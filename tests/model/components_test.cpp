@@ -44,5 +44,17 @@ TEST(Components, OfAnAdditionGroupGoTogether) {
     EXPECT_EQ(relay_holder(world.type(record)), &fields[6]);
 }
 
+// What is extensible in them is their size or their list of names.
+TEST(Components, AreNotLookedForInOtherExtensibleTypes) {
+    const Type named = enumerated({{"a", 0}, {"b", 1}, {"c", 2}}).extensible();
+    const Type list = sequence_of(integer()).size(1, 4).extensible().named("List");
+    std::vector<Member> members = {{"a", visible().size(1, 4).extensible()}, {"b", named}, {"c", list}};
+    for (int i = 0; i < 20; ++i) members.push_back({"x" + std::to_string(i), null(), addition});
+    const Type record = sequence("Rec", members).extensible();
+    TestWorld world({record}, {.relaySafe = true});
+    for (const FieldRecord& field : world.type(record).fields().first(3))
+        EXPECT_EQ(relay_holder(world.core().type(field.type)), nullptr) << field.name;
+}
+
 }  // namespace
 }  // namespace qorvun::test

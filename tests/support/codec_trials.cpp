@@ -47,21 +47,26 @@ void expect_lack_of_memory_survived(TestWorld& world, const Type& type, const st
         ASSERT_EQ(code, ZEQ_OUT_OF_MEMORY) << "encoding, allocation " << k << ": " << world.message();
         ASSERT_EQ(CountingMemory::live(), live) << "not released after encoding, allocation " << k;
     }
-    code = ZEQ_OUT_OF_MEMORY;
-    for (uint64_t k = 1; code; ++k) {
+
+    void* decoded;
+    const auto decode = [&](uint64_t failing) {
         DataBuffer input = encoding;
         int pdunum = pdu;
-        void* decoded = nullptr;
-        world.fail_allocation(k);
-        code = zeqDecode(world, &pdunum, &input, &decoded);
+        decoded = nullptr;
+        world.fail_allocation(failing);
+        const int result = zeqDecode(world, &pdunum, &input, &decoded);
         world.fail_allocation(0);
-        if (!code) {
-            world.release(type, decoded);
-            break;
-        }
+        return result;
+    };
+    for (uint64_t k = 1; (code = decode(k)) != 0; ++k) {
         ASSERT_EQ(code, ZEQ_OUT_OF_MEMORY) << "decoding, allocation " << k << ": " << world.message();
         ASSERT_EQ(CountingMemory::live(), live + 1) << "not released after decoding, allocation " << k;
     }
+    const uint64_t taken = CountingMemory::live();
+    world.release(type, decoded);
+    ASSERT_EQ(decode(0), 0);
+    EXPECT_EQ(taken, CountingMemory::live()) << "decoded without a part that got no memory";
+    world.release(type, decoded);
     zeqFreeBuf(world, encoding.value);
 }
 

@@ -22,7 +22,8 @@ void expect_same_in_every_form(
 // by their code that more must come.
 void expect_prefixes_refused(TestWorld& world, const Type& type, const std::string& encoding);
 
-// With any allocation failing, encoding and decoding return 8, and nothing stays allocated.
+// With any allocation failing, encoding and decoding return 8 or do all that they should, and nothing stays
+// allocated.
 void expect_lack_of_memory_survived(TestWorld& world, const Type& type, const std::string& value);
 
 }  // namespace qorvun::test

@@ -248,6 +248,19 @@ TEST(TrappedMemory, TurnsAFaultInAHookIntoNothing) {
     zeqSetUserMallocFreeRealloc(world, allocate, release, nullptr);
 }
 
+TEST(MemoryFunctions, ServeARecordThatHasMoved) {
+    Table table({integer()});
+    ZeqGlobal first{};
+    ASSERT_EQ(zeqinit(&first, table), 0);
+    ZeqGlobal moved = first;
+    memset(&first, 0x55, sizeof first);
+    void* const piece = zeqGetMemory(&moved, 8);
+    EXPECT_NE(piece, nullptr);
+    zeqFreeMemory(&moved, piece);
+    EXPECT_EQ(static_cast<World*>(moved.runtimeContext)->schema.table, static_cast<ControlTable*>(table));
+    zeqterm(&moved);
+}
+
 // Applications that were written for files, sockets and marked objects go by these numbers.
 TEST(OtherMemoryManagers, HaveTheirCallsAnswered) {
     TestWorld world({integer()});
