@@ -29,8 +29,7 @@ public:
 
     void read() {
         const ExerTypeInfo& item = *item_.info;
-        const bool areWords = has(*frame_.info, ZEQ_EXER_LIST) || is_bare_text(item_.type, item);
-        if (areWords)
+        if (has_spaced_items(*frame_.info, item_.type, item))
             read_words();
         else
             read_elements();
@@ -58,9 +57,8 @@ private:
     }
     void end_item() { frame_.number = -frame_.number; }
 
-    // Unless an instruction makes a text of it, an encoder writes the name of a value as an empty element.
     void read_words() {
-        const bool mayBeElements = is_identifier(item_.type) && !has_text_form(*item_.info);
+        const bool mayBeElements = has_element_form(item_.type, *item_.info);
         for (;;) {
             stand_.isToken = reader_.skip_white_space() == XmlItem::Text;
             if (mayBeElements) skip_unknown_elements();

@@ -232,8 +232,7 @@ std::span<const uint8_t> getBase64Array(ExdFrame& frame) {
 std::string_view read_bit_digits(ExdFrame& frame) {
     Decoder& decoder = frame.decoder;
     XmlReader& reader = decoder.reader;
-    const bool mayBeWords =
-        frame.info->details && has_any(*frame.info, ZEQ_EXER_MODIFIED_ENCODINGS, ZEQ_EXER_TEXT);
+    const bool mayBeWords = names_bits_in_text(*frame.info);
     if (reader.skip_white_space() == XmlItem::Text && (!mayBeWords || (reader.run()[0] | 1) == '1'))
         return take_binary_digits(frame);
 

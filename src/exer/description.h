@@ -81,6 +81,12 @@ inline unsigned order_component(const ExerTypeInfo& info) {
     return table ? table->orderComponent : special_components(info) - 1;
 }
 
+// Whether the component is one of these lists, or that of ANY-ATTRIBUTES: no element stands for it.
+inline bool is_gathered(const ExerTypeInfo& info, unsigned component) {
+    return component < special_components(info) || component == order_component(info) ||
+           component == any_attributes_component(info);
+}
+
 // The alternative that is considered in the given place; the first needs no type attribute.
 inline unsigned alternative_at(const ExerTypeInfo& info, unsigned place) {
     const bool hasOrder = has(info, ZEQ_EXER_ALTERNATIVE_ORDER) && info.extra && info.extra->alternativeOrder;
@@ -111,10 +117,22 @@ inline bool has_text_form(const ExerTypeInfo& info) {
     return has_any(info, ZEQ_EXER_TEXT, ZEQ_EXER_USE_NUMBER, ZEQ_EXER_MODIFIED_ENCODINGS,
                    ZEQ_EXER_BOOLEAN_AS_DIGIT);
 }
+// Of a BIT STRING: whether the names of bits are words. Else they are empty elements.
+inline bool names_bits_in_text(const ExerTypeInfo& info) {
+    return info.details && has_any(info, ZEQ_EXER_MODIFIED_ENCODINGS, ZEQ_EXER_TEXT);
+}
 // Of an item that has no element of its own, and is none either: such items are words, as in a LIST.
 inline bool is_bare_text(const TypeRef& type, const ExerTypeInfo& info) {
     return has(info, ZEQ_EXER_BARE_ITEM) &&
            (is_identifier(type) ? has_text_form(info) : has_any(info, ZEQ_EXER_TEXT, ZEQ_EXER_USE_NUMBER));
+}
+// Whether the items of a list are separated by blanks. Unless an instruction makes a text of it, an encoder
+// writes the name of a value as an empty element.
+inline bool has_spaced_items(const ExerTypeInfo& list, const TypeRef& item, const ExerTypeInfo& ofItem) {
+    return has(list, ZEQ_EXER_LIST) || is_bare_text(item, ofItem);
+}
+inline bool has_element_form(const TypeRef& type, const ExerTypeInfo& info) {
+    return is_identifier(type) && !has_text_form(info);
 }
 
 // NULL when the value has no name. `width` is that of the stored number; a negative one is sign-extended.

@@ -15,9 +15,7 @@ namespace qorvun::exer {
 bool Encoder::stands_in_content(const ValueRef& sequence, const ExerTypeInfo& description,
                                 unsigned index) const {
     const FieldRecord& field = sequence.type.fields()[index];
-    if (removed(field) || has(info(field), ZEQ_EXER_ATTRIBUTE)) return false;
-    if (index < special_components(description) || index == order_component(description) ||
-        index == any_attributes_component(description))
+    if (removed(field) || has(info(field), ZEQ_EXER_ATTRIBUTE) || is_gathered(description, index))
         return false;
     return is_sent(world_.schema, field, sequence.place, sequence.type->fieldWidth);
 }
@@ -192,16 +190,16 @@ static bool is_relayed_element(const DataBuffer& kept) {
     return kept.length && kept.value && *static_cast<const char*>(kept.value) == '<';
 }
 
-bool Encoder::relays_elements(const ExerValueFrame& sequence, const EncodePlan& plan) const {
-    const ValueRef& value = sequence.value;
-    return plan.holder && is_present(*plan.holder, value.place, value.type->fieldWidth) &&
-           std::ranges::any_of(RelayedExtensions::kept(world_, component(value, *plan.holder)),
+bool Encoder::relays_elements(const ValueRef& sequence, const EncodePlan& plan) const {
+    return plan.holder && is_present(*plan.holder, sequence.place, sequence.type->fieldWidth) &&
+           std::ranges::any_of(RelayedExtensions::kept(world_, component(sequence, *plan.holder)),
                                is_relayed_element);
 }
 
 // Whether there was one for its attributes: its own, or that of the USE-TYPE CHOICE of which it is a member.
 static bool has_start_tag(const ExerValueFrame& sequence) {
-    return sequence.name || (sequence.outer && has(sequence.outer->info, ZEQ_EXER_USE_TYPE));
+    const ExerValueFrame* const outer = sequence.outer;
+    return sequence.name || (outer && outer->name && has(outer->info, ZEQ_EXER_USE_TYPE));
 }
 
 void Encoder::write_relayed_elements(ExerValueFrame& holder, bool ownLines) {
@@ -226,12 +224,15 @@ void Encoder::check_relayed_elements(const ExerValueFrame& holder) {
     const WorkMark mark = world_.work.mark;
     std::optional<Rivals> rivals;
     size_t count = 0;
+    bool isKeptBefore = false;
     for (const DataBuffer& kept : kept_texts(holder)) {
         if (!is_relayed_element(kept)) continue;
-        // A decoder stands behind all of them at the same place.
-        if (++count <= 2) rivals.emplace(holder, Rivals::Relayed, count == 1);
-        if (rivals->take(KeptTag(world_, description_, prefixes_, text_of(kept)).name()))
-            fail(world_, Row::ValueMisencoded);
+        // A decoder stands behind all of them at the same place, unless another value has kept the first.
+        if (++count == 1 || (count == 2 && !isKeptBefore))
+            rivals.emplace(holder, Rivals::Relayed, count == 1);
+        const ExdQName name = KeptTag(world_, description_, prefixes_, text_of(kept)).name();
+        if (rivals->take(name)) fail(world_, Row::ValueMisencoded);
+        if (count == 1) isKeptBefore = rivals->relay(name);
     }
     release_work(world_, mark);
 }

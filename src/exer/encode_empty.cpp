@@ -211,7 +211,7 @@ Content Encoder::content_of_sequence(ExerValueFrame& frame, const EncodePlan& pl
     const bool isNil =
         nil < fields.size() && !is_present(fields[nil], frame.value.place, frame.type->fieldWidth);
     // A nil element is empty (X.693 33).
-    if (isNil && relays_elements(frame, plan)) fail(world_, Row::ValueMisencoded);
+    if (isNil && relays_elements(frame.value, plan)) fail(world_, Row::ValueMisencoded);
     const bool isDefault = _zeq_eex_cmp_default_value(frame.value, sequence);
     const Content content = isNil ? Content::None : content_of_components(frame, plan, isDefault);
     if (content == Content::Some) return content;
@@ -230,7 +230,8 @@ Content Encoder::content_of_sequence(ExerValueFrame& frame, const EncodePlan& pl
 Content Encoder::content_of_components(ExerValueFrame& frame, const EncodePlan& plan, bool isDefault) {
     const ExerTypeInfo& sequence = frame.info;
     const bool isMixed = has(sequence, ZEQ_EXER_EMBED_VALUES);
-    if ((special_components(sequence) && !isDefault) || relays_elements(frame, plan)) return Content::Some;
+    if ((special_components(sequence) && !isDefault) || relays_elements(frame.value, plan))
+        return Content::Some;
 
     Content content = Content::None;
     const std::span<const FieldRecord> fields = frame.value.type.fields();

@@ -24,7 +24,7 @@ ItemLayout layout_of(const ExerValueFrame& list, const EncodePlan& plan, const T
                isChoice = item.kind() == Kind::Choice;
     ItemLayout layout;
     layout.contentOnly = isList || holdsQNames || list.modes & kInAttribute;
-    layout.spaced = isList || is_bare_text(item, info);
+    layout.spaced = has_spaced_items(list.info, item, info);
     if (layout.spaced) layout.modes = kInList;
     if (list.modes & kInAttribute && has(list.info, ZEQ_EXER_ANY_ATTRIBUTES)) layout.modes = kAnyAttribute;
 

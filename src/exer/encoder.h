@@ -235,7 +235,7 @@ private:
     void _zeq_eex_enc_embed_value(SpecialList& texts);
     void write_relayed_elements(ExerValueFrame& holder, bool ownLines);
     std::span<const DataBuffer> kept_texts(const ExerValueFrame& holder) const;
-    bool relays_elements(const ExerValueFrame& sequence, const EncodePlan& plan) const;
+    bool relays_elements(const ValueRef& sequence, const EncodePlan& plan) const;
 
     // ---- texts (encode_strings.cpp, encode_qualified.cpp)
 

@@ -23,6 +23,11 @@ ValueRef component_at(const ValueRef& parent, unsigned i) {
     return {parent.type.schema().type(field.type), parent.place + field.offset, true};
 }
 
+// In what order a decoder takes the components. `isListed`: the SEQUENCE around them lists it.
+bool comes_in_any_order(const TypeRef& type, const ExerTypeInfo& info, bool isListed) {
+    return isListed || type.kind() == Kind::Set || has(info, ZEQ_EXER_USE_ORDER);
+}
+
 // Whether a decoder enters the value whatever it begins with.
 bool is_entered_blindly(const ExerValueFrame& frame) {
     if (frame.name || !frame.outer) return true;
@@ -59,24 +64,28 @@ bool Rivals::look_at_components(const ExerValueFrame& frame) {
     const unsigned content = content_component(frame.info);
     if (own == content) return false;
     const bool isHolder = own == plans_.of(value.type).holder;
-    if (isHolder && content < children.size() &&
-        reads_all_elements(children[content], component_at(value, content)))
-        isLeftOutside_ = true;
-    if (content < children.size() && content > own)
-        rivals_.push_back({children[content].type, children[content].info});
-
-    // Under USE-ORDER any other component may have been the last, and any may be yet to come.
     const bool isOrdered = has(frame.info, ZEQ_EXER_USE_ORDER) || frame.order;
-    FieldSearch search = behind_components(value, frame.info, isOrdered, isOrdered ? kNotListed : own);
+    // A decoder reads the content first, and finds an empty one where it is absent.
+    if (isHolder && content < children.size()) {
+        const ExdChild& child = children[content];
+        const bool isThere = encoder_.stands_in_content(value, frame.info, content);
+        if (content > own || (isThere && reads_all_elements(child, component_at(value, content), isOrdered)))
+            isLeftOutside_ = true;
+        if (!isThere) add_open_bits(child);
+    }
+
+    // Under USE-ORDER any other component may be yet to come.
+    FieldSearch search =
+        behind_components(value, frame.info, comes_in_any_order(value.type, frame.info, isOrdered),
+                          isOrdered ? kNotListed : own);
     const bool isEntered = search.from > 0;
     if (isHolder && !isEntered && !is_entered_blindly(frame)) isLeftOutside_ = true;
     const bool hadBegun = std::exchange(hasBegun_, hasBegun_ || isEntered);
 
-    if (hadBegun) search.from = own + 1;
-    for (unsigned i = search.from; !hadBegun && i-- > 0;) {
-        if (i != own && has_written(value, frame.info, i)) add_open_end_of(value, frame.info, i);
-        if (!isOrdered) break;
-    }
+    if (hadBegun)
+        search.from = own + 1;
+    else
+        add_open_ends(value, frame.info, isOrdered, search, own);
     if (subject_ == Relayed || isOrdered) search.passed = nullptr;
     rivals_.push_back({value.type, &frame.info, search, hadBegun ? kNotListed : own});
     return isHolder ? hasBegun_ : subject_ == Wildcard && isEntered && !hadBegun;
@@ -109,26 +118,47 @@ bool Rivals::look_at_list(const ExerValueFrame& frame) {
 
 // ---- the values before it
 
-// Whether the content of USE-NIL leaves no element to the SEQUENCE around it. A SET ends when it is complete.
-bool Rivals::reads_all_elements(const ExdChild& content, const ValueRef& held) {
+// Whether the content of a SEQUENCE's own element leaves no element to that SEQUENCE.
+bool Rivals::reads_all_elements(const ExdChild& content, const ValueRef& held, bool isListed) {
     const ValueRef value = encoder_.followed(held);
-    if (is_list(value.type)) return !has(*content.info, ZEQ_EXER_LIST);
-    if (value.type.family() != Family::Components || has(*content.info, ZEQ_EXER_USE_QNAME)) return false;
-    if (value.type.kind() != Kind::Set || extensible(value.type.record())) return true;
-    for (unsigned i = 0; i < value.type->count; ++i)
-        if (!has_written(value, *content.info, i)) return true;
-    return false;
+    const ExerTypeInfo& info = *content.info;
+    if (is_list(value.type)) {
+        const ExdChild& item = plans_.of(value.type).children[0];
+        return !has_spaced_items(info, item.type, *item.info) || has_element_form(item.type, *item.info);
+    }
+    switch (value.type.family()) {
+        case Family::Choice: {
+            const Alternative alternative = selected(value);
+            if (!alternative.number || alternative.number - 1 == plans_.of(value.type).holder) return false;
+            const ExdChild& chosen = plans_.of(value.type).children[alternative.number - 1];
+            return shares_element(info) ? reads_all_elements(chosen, alternative.value, false)
+                                        : !writes_element(chosen, alternative.value);
+        }
+        case Family::Components:
+            if (has(info, ZEQ_EXER_USE_QNAME)) return false;
+            // In any order they end when they are complete.
+            if (!comes_in_any_order(value.type, info, isListed) || extensible(value.type.record()))
+                return true;
+            for (unsigned i = 0; i < value.type->count; ++i)
+                if (!is_gathered(info, i) && !has_written(value, info, i)) return true;
+            return false;
+        default:
+            return false;
+    }
 }
 
 // Of a child that has no element of its own.
-void Rivals::add_open_end(const ExdChild& child, const ValueRef& held) {
+void Rivals::add_open_end(const ExdChild& child, const ValueRef& held, bool isListed) {
     const ValueRef value = encoder_.followed(held);
     const ExerTypeInfo& info = *child.info;
     if (is_list(value.type)) return add_open_items(value, info);
     if (value.type.family() == Family::Components) {
-        const FieldSearch search = behind_components(value, info, false, kNotListed);
-        if (search.from) add_open_end_of(value, info, search.from - 1);
-        rivals_.push_back({value.type, &info, search});
+        const FieldSearch search =
+            behind_components(value, info, comes_in_any_order(value.type, info, isListed), kNotListed);
+        // What it has relayed itself has ended its components.
+        if (!encoder_.relays_elements(value, encoder_.plans_.of(value.type)))
+            add_open_ends(value, info, isListed || has(info, ZEQ_EXER_USE_ORDER), search);
+        rivals_.push_back({.type = value.type, .info = &info, .search = search, .isOpenEnd = true});
     } else if (value.type.family() == Family::Choice) {
         const Alternative alternative = selected(value);
         if (!alternative.number) return;
@@ -136,14 +166,26 @@ void Rivals::add_open_end(const ExdChild& child, const ValueRef& held) {
         if (chosen.form == ExdChild::Untagged || (shares_element(info) && chosen.form == ExdChild::Named))
             add_open_end(chosen, alternative.value);
     } else if (value.type.family() == Family::BitString && encoder_._zeq_eex_is_empty_val(value, info)) {
-        rivals_.push_back({value.type, &info});
+        add_open_bits(child);
     }
 }
 
-void Rivals::add_open_end_of(const ValueRef& parent, const ExerTypeInfo& info, unsigned component) {
-    const ExdChild& child = plans_.of(parent.type).children[component];
-    if (child.form == ExdChild::Untagged || component == content_component(info))
-        add_open_end(child, component_at(parent, component));
+// Of a BIT STRING without a text: a decoder takes every element for the name of a bit.
+void Rivals::add_open_bits(const ExdChild& child) {
+    if (child.type.family() == Family::BitString && !names_bits_in_text(*child.info))
+        rivals_.push_back({child.type, child.info});
+}
+
+// Of the component that came last; under USE-ORDER that may be any but the writer's `own`.
+void Rivals::add_open_ends(const ValueRef& parent, const ExerTypeInfo& info, bool isOrdered,
+                           const FieldSearch& came, unsigned own) {
+    for (unsigned i = came.from; i-- > 0;) {
+        const ExdChild& child = plans_.of(parent.type).children[i];
+        const bool isContent = i == content_component(info);
+        if (i != own && came.passed->has(i) && (child.form == ExdChild::Untagged || isContent))
+            add_open_end(child, component_at(parent, i), isContent && has(info, ZEQ_EXER_USE_ORDER));
+        if (!isOrdered) break;
+    }
 }
 
 void Rivals::add_open_items(const ValueRef& list, const ExerTypeInfo& info) {
@@ -161,11 +203,11 @@ void Rivals::add_open_items(const ValueRef& list, const ExerTypeInfo& info) {
 }
 
 // How a decoder searches when it has read the components in front of `end`.
-FieldSearch Rivals::behind_components(const ValueRef& value, const ExerTypeInfo& info, bool isOrdered,
+FieldSearch Rivals::behind_components(const ValueRef& value, const ExerTypeInfo& info, bool inAnyOrder,
                                       unsigned end) {
     const unsigned count = value.type->count;
     auto* const came = new_work<ComponentSet>(world_, world_, count);
-    FieldSearch search{.passed = came, .inAnyOrder = isOrdered || value.type.kind() == Kind::Set};
+    FieldSearch search{.passed = came, .inAnyOrder = inAnyOrder};
     for (unsigned i = 0; i < std::min(end, count); ++i) {
         if (!has_written(value, info, i)) continue;
         came->add(i);
@@ -208,11 +250,21 @@ bool Rivals::take(const ExdQName& element) {
            std::ranges::any_of(rivals_, [&](const Rival& rival) { return takes(rival, element); });
 }
 
+// A component that has come already ends a value in any order, and is unknown in any other.
+bool Rivals::relay(const ExdQName& element) {
+    return std::ranges::any_of(rivals_, [&](const Rival& rival) {
+        if (!rival.isOpenEnd || !extensible(rival.type.record())) return false;
+        if (!rival.search.inAnyOrder) return true;
+        FieldSearch all = rival.search;
+        all.passed = nullptr;
+        return plans_.find_component(rival.type, *rival.info, element, all).first >= rival.type->count;
+    });
+}
+
 bool Rivals::takes(const Rival& rival, const ExdQName& element) {
     const TypeRef& type = rival.type;
     const FieldSearch sure{.byNameOnly = subject_ == Wildcard};
-    if (type.family() == Family::BitString)
-        return zeqEXDGetNamedValue(details_of<ExerNamedValues>(*rival.info), element.name).has_value();
+    if (type.family() == Family::BitString) return true;
     if (type.family() != Family::Components && type.family() != Family::Choice)
         return plans_.claims({{}, type, rival.info, ExdChild::Untagged}, element, sure);
 

@@ -24,6 +24,8 @@ public:
     Rivals(const ExerValueFrame& writer, Subject subject, bool isFirst = true);
 
     bool take(const ExdQName& element);
+    // Of an element that none takes: whether it is an extension to one that is still open before the writer.
+    bool relay(const ExdQName& element);
 
 private:
     // A value in which a decoder looks for the element.
@@ -32,6 +34,7 @@ private:
         const ExerTypeInfo* info;
         FieldSearch search = {};
         unsigned own = kNotListed;  // the child in which the writer lies
+        bool isOpenEnd = false;     // it stands before the writer
     };
 
     // These return whether a decoder has got into the frame's value, and will stay there.
@@ -39,11 +42,14 @@ private:
     bool look_at_choice(const ExerValueFrame& frame);
     bool look_at_list(const ExerValueFrame& frame);
 
-    bool reads_all_elements(const ExdChild& content, const ValueRef& held);
-    void add_open_end(const ExdChild& child, const ValueRef& held);
-    void add_open_end_of(const ValueRef& parent, const ExerTypeInfo& info, unsigned component);
+    // `isListed`: the SEQUENCE around it lists the order of its components.
+    bool reads_all_elements(const ExdChild& content, const ValueRef& held, bool isListed);
+    void add_open_end(const ExdChild& child, const ValueRef& held, bool isListed = false);
+    void add_open_ends(const ValueRef& parent, const ExerTypeInfo& info, bool isOrdered,
+                       const FieldSearch& came, unsigned own = kNotListed);
+    void add_open_bits(const ExdChild& child);
     void add_open_items(const ValueRef& list, const ExerTypeInfo& info);
-    FieldSearch behind_components(const ValueRef& value, const ExerTypeInfo& info, bool isOrdered,
+    FieldSearch behind_components(const ValueRef& value, const ExerTypeInfo& info, bool inAnyOrder,
                                   unsigned end);
     bool has_written(const ValueRef& parent, const ExerTypeInfo& info, unsigned component);
     bool writes_element(const ExdChild& child, const ValueRef& held);

@@ -19,6 +19,16 @@ Type growing(std::vector<Member> members) {
 Type group(std::vector<Member> members) {
     return sequence("", std::move(members)).automatic_tags().untagged();
 }
+// Any order of two components, as a list in front of them tells it.
+const Member kOrder{"o", sequence_of(enumerated({{"a", 0}, {"b", 1}}))}, kB{"b", null(), optional};
+Type ordered(std::vector<Member> members) {
+    members.insert(members.begin(), kOrder);
+    return sequence("", std::move(members)).automatic_tags().use_order();
+}
+const Type kColours = sequence_of(enumerated({{"red", 0}, {"green", 1}}).text());
+Type nillable(const Type& content) {
+    return growing({{"c", content, optional}}).use_nil();
+}
 Type repeating(const std::string& name, const Type& item = null()) {
     return sequence_of(item).element_named(name).untagged();
 }
@@ -63,7 +73,6 @@ TEST(ExerRivals, ARelayedElementIsNoComponent) {
     const Type open = choice("", {kA}).extensible().untagged();
     const Type pair = group({kA, kAdmin});
     const Type order = sequence_of(enumerated({{"admin", 0}, {"a", 1}}));
-    const auto nillable = [](const Type& content) { return growing({{"c", content, optional}}).use_nil(); };
     expect_refused(
         "0037E",
         {{growing({kA, kAdmin}), "{a NULL, " + admin + "}"},
@@ -82,6 +91,10 @@ TEST(ExerRivals, ARelayedElementIsNoComponent) {
          {growing({{"g", set("", {kAdmin, kA}).automatic_tags().untagged()}}), "{g {a NULL}, " + admin + "}"},
          {nillable(sequence("", {kAdmin})), "{c {}, " + admin + "}"},
          {nillable(bits({{"admin", 0}})), "{c ''B, " + admin + "}"},
+         {growing({{"g", ordered({{"a", repeating("i")}, kB}).untagged()}}),
+          "{g {o {b, a}, a {NULL}, b NULL}, " + relayed({"<i/>"}) + "}"},
+         {growing({{"g", set("", {kA, kAdmin}).automatic_tags().extensible().untagged()}}),
+          "{g {a NULL}, " + relayed({"<z/>", "<admin/>"}) + "}"},
          // It is the first of an UNTAGGED value, so others see it before that does.
          {sequence("R", {{"g", group({}).extensible()}, kAdmin}), "{g {" + admin + "}}"},
          {set("R", {{"g", group({kAdmin, {"h", group({}).extensible()}})}}).extensible(),
@@ -93,7 +106,13 @@ TEST(ExerRivals, ARelayedElementIsNoComponent) {
          {growing({{"g", group({kA}).extensible()}}), "{g {a NULL, " + relayed({"k='1'"}) + "}}"},
          {sequence("R", {{"c", open}}), "{c " + unknown("<z/>") + "}"},
          {nillable(sequence("", {kAdmin})), "{c {}, " + relayed({"<z/>"}) + "}"},
+         {nillable(ordered({kA, kB})), "{c {o {a}, a NULL}, " + relayed({"<z/>"}) + "}"},
+         {nillable(bits({{"admin", 0}})), "{c ''B, " + relayed({"<z/>"}) + "}"},
+         {nillable(choice("", {{"l", repeating("i")}})), "{c l : {}, " + relayed({"<z/>"}) + "}"},
+         {growing({{"s", bits({{"admin", 0}}).untagged().pointer(), optional}}), "{" + admin + "}"},
          {nillable(utf8()), "{" + relayed({"<z/>"}) + "}"},
+         {growing({{"k", utf8().attribute(), addition, optional}, {"c", set("", {kA}), optional}}).use_nil(),
+          "{c {a NULL}, " + relayed({"<z/>"}) + "}"},
          {choice("R", {{"b", boolean()}}).extensible().use_union(), unknown("<z/>")},
          // Alternatives.
          {choice("R", {kA}).extensible(), unknown("<a/>")},
@@ -121,9 +140,25 @@ TEST(ExerRivals, WhatTheDecoderRelaysGoesOutAgain) {
         {sequence_of(group({kAdmin}).extensible()).named("R"), "<R><z/><admin/></R>"},
         {sequence_of(choice("", {{"g", pair}}).extensible()).named("R"), "<R><a/><z/><admin/></R>"},
         {sequence("R", {{"c", choice("", {kA}).extensible()}, kAdmin}), "<R><c><admin/></c></R>"},
-        {growing({{"c", set("", {kA}), optional}}).use_nil(), "<R><a/><z/></R>"},
+        {nillable(set("", {kA})), "<R><a/><z/></R>"},
+        {nillable(ordered({kA, kB})), "<R><b/><a/><z/></R>"},
+        {growing({kOrder, {"c", sequence("", {kA, kB}), optional}}).use_order().use_nil(),
+         "<R><b/><a/><z/></R>"},
+        {nillable(kColours), "<R>red green<z/></R>"},
+        {nillable(bits({{"admin", 0}}).text()), "<R><admin/></R>"},
+        {growing({{"g", ordered({kA, kB}).untagged()}}), "<R><a/><z/></R>"},
+        {growing({{"g", set("", {kA, {"l", repeating("i")}}).automatic_tags().extensible().untagged()}}),
+         "<R><a/><i/><z/><i/></R>"},
+        {growing({{"g", set("", {kA, kAdmin}).automatic_tags().extensible().untagged()}}),
+         "<R><a/><a/><admin/></R>"},
         {growing({{"s", utf8().untagged()}}).default_for_empty(R"("d")"), "<R><z/></R>"},
     });
+}
+
+// The value has come under rules that have no such text.
+TEST(ExerRivals, AnElementBesideATextThatIsAbsentGoesOut) {
+    const Type type = growing({{"s", utf8().untagged().pointer(), optional}});
+    EXPECT_EQ(ExerWorld({type}, {}, true).document(type, "{" + relayed({"<z/>"}) + "}"), "<R><z/></R>");
 }
 
 TEST(ExerRivals, ANameIsReadUnderTheDeclarationsInForce) {
