@@ -45,7 +45,8 @@ extern "C" {
  * An ANY-ELEMENT gives 0256S when its wildcard doesn't allow its namespace, or when a component that may
  * stand in its place has its name. Without a prefix it is in the document's default namespace; if the
  * wildcard doesn't allow that one, it is written with xmlns="". The decoder, which can tell, writes xmlns=""
- * into whatever it keeps that is in no namespace, if documents may have a default one.
+ * into whatever it keeps that is in no namespace, if documents may have a default one. XER, which has no
+ * namespaces, leaves that out.
  *
  * A relayed element, attribute or alternative gives 0037E when a decoder would give it to a known component
  * or alternative, be that a wildcard, or obey it as above; and when none would look for it there, as in an

@@ -182,11 +182,14 @@ public:
         return (root_.flags & kMask) == ZEQ_EXER_ALLOWS_DEFAULT_NAMESPACE;
     }
     // Whether any document may have one. A row without a prefix is the default namespace where it is used.
+    // That of the schema instance has only attributes, which are in no default namespace.
     bool may_have_default_namespace() const {
-        return allows_default_namespace() || std::ranges::any_of(namespaces_, [](const ExerNamespace& row) {
-                   constexpr unsigned kNeverOnRoot = ZEQ_NAMESPACE_PREDECLARED | ZEQ_NAMESPACE_UNUSED;
-                   return row.uri && *row.uri && !row.prefix && !(row.flags & kNeverOnRoot);
-               });
+        const bool mayBeChosen = allows_default_namespace();
+        return std::ranges::any_of(namespaces_, [&](const ExerNamespace& row) {
+            constexpr unsigned kNeverOnRoot = ZEQ_NAMESPACE_PREDECLARED | ZEQ_NAMESPACE_UNUSED;
+            return row.uri && *row.uri && !(row.flags & kNeverOnRoot) &&
+                   (!row.prefix || (mayBeChosen && row.uri != schema_instance_uri()));
+        });
     }
     // NULL when the row is none.
     const char* uri(unsigned row) const { return row < namespaces_.size() ? namespaces_[row].uri : nullptr; }

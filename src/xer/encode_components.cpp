@@ -73,7 +73,7 @@ namespace {
 // Reads what is to be relayed as a decoder will that knows it no better.
 class RelayReader : XerLexer {
 public:
-    RelayReader(World& world, const StoredXml& xml) : XerLexer(world, as_octets(xml.text())) {}
+    RelayReader(World& world, const StoredXml& xml) : XerLexer(world, as_octets(xml.unqualified())) {}
 
     // Ends the call at anything else than elements, and at one that the type knows.
     void pass_unknown(const Plan& parent, size_t elements) {
@@ -110,8 +110,8 @@ void Encoder::write_relayed(const Plan& parent, const ValueRef& holder, std::opt
         const StoredXml xml(world_, stored);
         if (!is_relayed_again(world_, parent, xml)) fail(world_, Row::ValueMisencoded);
         if (level) out_.new_line(*level);
-        xml.write(out_);
-        if (world_.mode.tracing) trace_kept(world_, as_text(stored));
+        xml.write_unqualified(out_);
+        if (world_.mode.tracing) trace_kept(world_, xml.unqualified());
     }
 }
 

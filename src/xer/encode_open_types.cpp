@@ -23,7 +23,7 @@ void Encoder::write_stored(XerValueFrame& frame, std::span<const uint8_t> stored
     if (isTested && !(xml.is_balanced() && zeqIsWellFormedXml(as_text(stored).data(), stored.size(), 0)))
         write_hexadecimal(out_, stored, frame.surroundings());
     else
-        xml.write(out_);
+        xml.write_unqualified(out_);
 }
 
 void Encoder::encode_any(XerValueFrame& frame) {
@@ -88,7 +88,7 @@ void Encoder::encode_contained(XerValueFrame& frame) {
     if (stores_binary(world_)) fail(world_, Row::ValueMisencoded);
     const StringView stored = checked_string(contained.string());
     start_tag(frame.name);
-    StoredXml(world_, {stored.octets(), stored.octet_count()}).write(out_);
+    StoredXml(world_, {stored.octets(), stored.octet_count()}).write_unqualified(out_);
     end_tag(frame.name);
 }
 

@@ -126,6 +126,23 @@ bool StoredXml::follow_markup() {
     }
 }
 
+std::string_view StoredXml::unqualified() const {
+    constexpr std::string_view kDeclaration = " xmlns=\"\"";
+    const auto says_so = [&](std::string_view name) {
+        return std::string_view(name.end(), text_.end()).starts_with(kDeclaration);
+    };
+    if (std::ranges::none_of(element_names(), says_so)) return text_;
+    auto* const start = static_cast<char*>(work_room(world_, text_.size()));
+    char* out = start;
+    const char* copied = text_.begin();
+    for (const std::string_view name : element_names()) {
+        if (!says_so(name)) continue;
+        out = std::copy(copied, name.end(), out);
+        copied = name.end() + kDeclaration.size();
+    }
+    return {start, std::copy(copied, text_.end(), out)};
+}
+
 const StoredXml::Element& StoredXml::root() const {
     if (!isBalanced_ || names_.size() != 1) fail(world_, Row::ValueMisencoded);
     return last_;

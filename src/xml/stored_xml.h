@@ -29,6 +29,8 @@ public:
 
     // Of its outermost elements, as they are written.
     std::span<const std::string_view> element_names() const { return {names_.begin(), names_.size()}; }
+    // The text for a rule without namespaces: E-XER lets an element that it keeps say that it is in none.
+    std::string_view unqualified() const;
     // From the first of them on.
     std::string_view from_first_tag() const { return {names_[0].data() - 1, text_.end()}; }
 
@@ -54,6 +56,7 @@ public:
     // ---- these end the call unless the text is balanced
 
     void write(XmlOut& out) const { copy(out, text_); }
+    void write_unqualified(XmlOut& out) const { copy(out, unqualified()); }
     void write_root_content(XmlOut& out) const { copy(out, root().content); }
 
 private:

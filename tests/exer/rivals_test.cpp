@@ -196,6 +196,12 @@ TEST(ExerRivals, AnElementWithoutANamespaceKeepsToNoneInADocumentWithADefaultOne
                    kWithDefault);
 }
 
+TEST(ExerRivals, AKeptElementIsNotToldToLeaveADefaultNamespaceThatNoDocumentHas) {
+    const Type type =
+        sequence("R", {{"e", utf8().any_element().size(0, 4)}, {"n", nillable(utf8()), optional}});
+    expect_values({{type, "<R><w/></R>", R"({e "<w/>"})"}}, {.exer = kWithDefault});
+}
+
 TEST(ExerRivals, AKeptElementOfUseTypeNamesAnUnknownType) {
     const Type closed =
         choice("V", {{"n", integer()}, {"admin", boolean()}, {"u", kUnion}}).extensible().use_type();

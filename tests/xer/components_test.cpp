@@ -208,6 +208,30 @@ TEST(XerComponents, UnknownElementsAreRelayedAsTheyCame) {
     EXPECT_EQ(relayed(record, "<S><a>1</a><x><y></S><S></y></x></S>").substr(0, 6), "E0037E");
 }
 
+// E-XER has namespaces, and what it keeps says that it is in none where a document may have a default one.
+TEST(XerComponents, WhatHasComeUnderExerIsRelayed) {
+    const Type number = integer().named("N"), other = null().named("O").in_namespace("urn:d", "d");
+    const auto objects =
+        object_set(object_class({{"code", integer(), unique}, {"type", type_field()}}), {"{code 1, type N}"});
+    const Type open = open_type().selected_by({objects, "type", "code", "code"});
+    const std::pair<Type, std::string> cases[] = {
+        {sequence("S", {{"a", integer()}}).extensible(), "<S><a>1</a><x>1</x><y/></S>"},
+        {choice("C", {{"a", integer()}}).extensible(), "<C><x><y/></x></C>"},
+        {sequence("S", {{"code", integer()}, {"v", open}}), "<S><code>1</code><v><N>5</N></v></S>"},
+    };
+    for (const auto& [type, document] : cases) {
+        const Exer exer{.rootFlags = ZEQ_EXER_ALLOWS_DEFAULT_NAMESPACE};
+        TestWorld world({type, number, other}, {.links = {exer, link_xer}, .relaySafe = true});
+        world->encodingFlags |= _XML_DECLARATION | COMPACT_XER_ENCODING;
+        world.use(ZEQ_EXER);
+        const std::string value = world.decode(type, document);
+        for (const uint32_t rules : {ZEQ_XER, ZEQ_CXER}) {
+            world.use(rules);
+            EXPECT_EQ(world.encode(type, value), document);
+        }
+    }
+}
+
 TEST(XerComponents, WhatIsRelayedCannotPassForWhatIsKnown) {
     const Type record = sequence("S", {{"a", integer(), optional}}).extensible();
     const Type either = kChoice.extensible(), list = sequence_of(either).named("L");
