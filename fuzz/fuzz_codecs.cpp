@@ -96,14 +96,18 @@ bool holds_encodings(const TypeRef& type, unsigned levels = 3) {
            });
 }
 
-bool holds_times(const TypeRef& type, bool orItsComponents = true) {
-    const Family family = type.family();
-    if (family == Family::CharString)
-        return type->universalTag == kUtcTime || type->universalTag == kGeneralizedTime;
-    if (family != Family::Components) return family == Family::UsefulTime || family == Family::IsoTime;
-    return orItsComponents && std::ranges::any_of(type.fields(), [&](const FieldRecord& field) {
-               return holds_times(type.schema().type(field.type), false);
-           });
+// Of a type or of one of its components.
+template <class Property>
+bool has(const TypeRef& type, Property property) {
+    return property(type) || (type.family() == Family::Components &&
+                              std::ranges::any_of(type.fields(), [&](const FieldRecord& f) {
+                                  return property(type.schema().type(f.type));
+                              }));
+}
+
+bool is_time(const TypeRef& type) {
+    return is_useful_time(type.record()) || type.family() == Family::UsefulTime ||
+           type.family() == Family::IsoTime;
 }
 
 // One input's way through the library and back.
@@ -197,9 +201,10 @@ private:
         constexpr Row kWithoutContents[] = {Row::OpenTypeEmpty, Row::AnyEmpty, Row::DeferredWithoutLength,
                                             Row::TypeConstraintViolated};
         DataBuffer encoding{};
-        if (zeqEncode(world_, pdu_, value, &encoding) == 0) return encoding;
+        const int code = zeqEncode(world_, pdu_, value, &encoding);
+        if (code == 0) return encoding;
         // PER takes the fields of a TIME as they come, such as the hour 31.
-        if (is_per(rule_.rules) && holds_times(type())) return {};
+        if (is_per(rule_.rules) && code == ZEQ_BAD_TIME) return {};
         const Row row = world_.core().lastErrorRow;
         // XER reads an empty-element tag as a time whose fields are all 0.
         if ((rule_.rules == ZEQ_XER || rule_.rules == ZEQ_CXER) && row == Row::MonthOutOfRange) return {};
@@ -235,8 +240,13 @@ private:
     bool same(void* a, void* b) {
         const bool mayChange = rule_.canonical && (flags_ & NOCONSTRAIN || relaysExtensions_);
         if (rule_.rules == ZEQ_OER && relaysExtensions_) return true;
-        // Every variant of PER sends times in their canonical form.
-        if (is_per(rule_.rules) && holds_times(type())) return true;
+        // Every variant of PER sends times in their canonical form. So does COER, whose decoder takes any
+        // text behind a pointer.
+        const auto is_any_text = [](const TypeRef& t) {
+            return is_time(t) && t.kind() == Kind::CharsPointer;
+        };
+        if (is_per(rule_.rules) && has(type(), is_time)) return true;
+        if (rule_.rules == ZEQ_COER && has(type(), is_any_text)) return true;
         if (mayChange || zeqCmpValue(world_, pdu_, a, b) == 0) return true;
         const auto with_spaces = [this](void* value) {
             std::string text = test::text_of({type(), static_cast<uint8_t*>(value), false});

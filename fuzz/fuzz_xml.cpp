@@ -197,13 +197,23 @@ Reading read_between_tags(World& world, std::string_view text) {
     return reading;
 }
 
+// No instruction may be called "xml", in letters of either case (XML 1.0, 2.6). The reader takes any name.
+std::string without_reserved_targets(std::string_view text) {
+    std::string changed(text);
+    for (size_t at = 0; (at = changed.find("<?", at)) != changed.npos; at += 2)
+        if (strncasecmp(&changed[at], "<?xml", 5) == 0 && !is_of(kNameOctet, changed[at + 5]))
+            changed[at + 2] = 'p';
+    return changed;
+}
+
 void compare_gate_with_reader(World& world, std::string_view stored) {
     const StoredXml xml(world, as_octets(stored));
     const Reading reading = read_between_tags(world, xml.text());
     if (!xml.is_balanced()) {
-        // The reader takes a declaration for an instruction.
-        const bool mayDeclare = xml.text().find("<?xml") != stored.npos;
-        return require(!reading.isMatched || mayDeclare, "The gate refuses good content.");
+        if (!reading.isMatched) return;
+        const std::string permitted = without_reserved_targets(xml.text());
+        return require(StoredXml(world, as_octets(permitted)).is_balanced(),
+                       "The gate refuses good content:", permitted);
     }
     if (reading.hasBadText) return;
     require(reading.isMatched, "The gate lets through what is not balanced.");
