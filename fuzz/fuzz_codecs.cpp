@@ -3,7 +3,6 @@
 // The header of an input chooses rules, type and flags. A new rule needs a line in kRules and its link
 // functions.
 #include <algorithm>
-#include <fstream>
 
 #include "constraints/checker.h"
 #include "core/call.h"
@@ -284,8 +283,8 @@ void try_input(Input input) {
 }
 
 // The samples under every rule; their headers run through the flags.
-void write_seeds(const std::filesystem::path& folder) {
-    uint16_t number = 0;
+std::vector<std::string> seeds() {
+    std::vector<std::string> all;
     for (uint8_t rule = 0; rule < std::size(kRules); ++rule) {
         for (const Sample& sample : samples()) {
             TestWorld& world = world_for(sample.relaySafe);
@@ -301,22 +300,23 @@ void write_seeds(const std::filesystem::path& folder) {
                 (world.decode(sample.type, encoding), world.code()) &&
                 world.core().lastErrorRow != Row::CannotHappen)
                 throw std::invalid_argument(sample.value + ": " + world.message());
-            const auto write = [&](unsigned flags) {
+            const auto add = [&](unsigned flags) {
                 const Header header{.rule = rule,
                                     .relaySafe = sample.relaySafe,
                                     .pdu = static_cast<uint16_t>(world.pdu(sample.type)),
                                     .flags = static_cast<uint16_t>(flags),
                                     .room = kUnlimited,
                                     .roomSize = 0};
-                std::ofstream file(folder / std::to_string(number++), std::ios::binary);
-                file.write(reinterpret_cast<const char*>(&header), sizeof header);
-                for (const uint8_t octet : world.octets_of(encoding)) file.put(static_cast<char>(octet));
+                const std::vector<uint8_t> octets = world.octets_of(encoding);
+                all.push_back(
+                    with_header(header, {reinterpret_cast<const char*>(octets.data()), octets.size()}));
             };
-            write(number);
+            add(all.size());
             if (sample.isNested)
-                for (const uint32_t flags : kNestedFlags) write(bits_of(flags, kFlags));
+                for (const uint32_t flags : kNestedFlags) add(bits_of(flags, kFlags));
         }
     }
+    return all;
 }
 
 }  // namespace qorvun::fuzz

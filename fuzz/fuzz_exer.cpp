@@ -2,8 +2,6 @@
 // of that value is read again.
 //
 // An input begins with a header, which chooses type and flags. Whatever happens, nothing stays allocated.
-#include <fstream>
-
 #include "qorvun.h"
 #include "samples.h"
 #include "support/test_world.h"
@@ -180,25 +178,26 @@ void try_input(Input input) {
         run(*header, {input.size(), const_cast<uint8_t*>(input.data())});
 }
 
-void write_seeds(const std::filesystem::path& folder) {
+std::vector<std::string> seeds() {
     TestWorld& world = world_for(Lookups::Sorted);
-    unsigned number = 0;
+    std::vector<std::string> all;
     for (size_t i = 0; i < 2 * exer_samples().size(); ++i) {
         const Sample& sample = exer_samples()[i / 2];
         zeqSetFlags(world, AUTOMATIC_ENCDEC | _XML_DECLARATION | (i % 2 ? COMPACT_XER_ENCODING : 0));
         const std::string document = world.encode(sample.type, sample.value);
         if (!world.code()) world.decode(sample.type, document);
         if (world.code()) fail(sample.value + ": " + world.message());
-        const auto write = [&](uint32_t flags) {
+        const char* const prolog =
+            i % 2 ? "" : "<!DOCTYPE d [<!ENTITY e '<a/>1'>]><!--&e;<![CDATA[&#49;]]>-->";
+        const auto add = [&](uint32_t flags) {
             const Header header{static_cast<uint8_t>(i / 2), static_cast<uint8_t>(bits_of(flags, kFlags))};
-            std::ofstream file(folder / std::to_string(number++), std::ios::binary);
-            file.write(reinterpret_cast<const char*>(&header), sizeof header)
-                << (i % 2 ? "" : "<!DOCTYPE d [<!ENTITY e '<a/>1'>]><!--&e;<![CDATA[&#49;]]>-->") << document;
+            all.push_back(with_header(header, prolog + document));
         };
-        write(AUTOMATIC_ENCDEC | (i % 2 ? COMPACT_XER_ENCODING : ZEQ_SKIP_UNKNOWN_XML));
+        add(AUTOMATIC_ENCDEC | (i % 2 ? COMPACT_XER_ENCODING : ZEQ_SKIP_UNKNOWN_XML));
         if (sample.isNested && i % 2)
-            for (const uint32_t flags : kNestedFlags) write(flags);
+            for (const uint32_t flags : kNestedFlags) add(flags);
     }
+    return all;
 }
 
 }  // namespace qorvun::fuzz

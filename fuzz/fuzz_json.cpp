@@ -2,7 +2,6 @@
 // encoder writes passes the strict grammar, is accepted again, and then stays the same text.
 //
 // An input begins with a header; behind it stands the text.
-#include <fstream>
 #include <optional>
 
 #include "qorvun/link.h"
@@ -20,6 +19,7 @@ struct Header {
     uint8_t world;    // bit 0: relay-safe; bit 1: SEQUENCE and SET are arrays
     uint8_t options;  // of zeqSetJsonFlags
     uint8_t flags;    // a bit for each of kFlags
+    uint8_t unused = 0;
 };
 
 constexpr uint32_t kFlags[] = {AUTOMATIC_ENCDEC, NOCONSTRAIN, DEBUGPDU, OLD_STRICT_ENCODING_DECODING_RULES,
@@ -139,7 +139,8 @@ void try_input(Input input) {
 }
 
 // The samples that hold encodings of another rule give none.
-void write_seeds(const std::filesystem::path& folder) {
+std::vector<std::string> seeds() {
+    std::vector<std::string> all;
     unsigned number = 0;
     for (uint16_t index = 0; index < json_samples().size(); ++index)
         for (uint8_t variant = 0; variant < 4; ++variant, ++number) {
@@ -152,10 +153,10 @@ void write_seeds(const std::filesystem::path& folder) {
             TestWorld& world = world_for(header);
             if (sample.isNested) zeqSetFlags(world, AUTOMATIC_ENCDEC);
             const std::string text = world.encode(sample.type, sample.value);
-            std::ofstream file(folder / std::to_string(number), std::ios::binary);
-            file.write(reinterpret_cast<const char*>(&header), sizeof header);
-            file << (world.code() ? R"({"code":3,"value":{"n":5},"a":[1],"b":"\u00e9"})" : text);
+            all.push_back(with_header(
+                header, world.code() ? R"({"code":3,"value":{"n":5},"a":[1],"b":"\u00e9"})" : text));
         }
+    return all;
 }
 
 }  // namespace qorvun::fuzz

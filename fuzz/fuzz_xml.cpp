@@ -3,8 +3,6 @@
 // gate for stored texts sees in a text the elements that the reader sees.
 //
 // An input begins with a header; behind it stands the document. Nothing stays allocated.
-#include <fstream>
-
 #include "codec/text_checks.h"
 #include "core/call.h"
 #include "qorvun/xml.h"
@@ -240,13 +238,11 @@ void try_input(Input input) {
     });
 }
 
-void write_seeds(const std::filesystem::path& folder) {
-    int number = 0;
-    for (const std::string_view document : kSeeds) {
-        const Header header = {SAX_EXTERNAL_ENTITIES | SAX_STORE_CONSUMED, {7, 2}, 0xFC};
-        std::ofstream file(folder / std::to_string(number++), std::ios::binary);
-        file.write(reinterpret_cast<const char*>(&header), sizeof header) << document;
-    }
+std::vector<std::string> seeds() {
+    const Header header = {SAX_EXTERNAL_ENTITIES | SAX_STORE_CONSUMED, {7, 2}, 0xFC};
+    std::vector<std::string> all;
+    for (const std::string_view document : kSeeds) all.push_back(with_header(header, document));
+    return all;
 }
 
 }  // namespace qorvun::fuzz

@@ -2,7 +2,11 @@
 
 #include <gtest/gtest.h>
 
+#include <filesystem>
+#include <fstream>
+
 #include "core/world.h"
+#include "damage.h"
 #include "support/counting_memory.h"
 
 using namespace qorvun::fuzz;
@@ -56,16 +60,6 @@ int print_nowhere(ZeqGlobal*, const char* format, va_list arguments) {
 
 }  // namespace qorvun::fuzz
 
-// With `--write-seeds FOLDER` a target does only that.
-extern "C" int LLVMFuzzerInitialize(int* count, char*** arguments) {
-    testing::FLAGS_gtest_break_on_failure = true;  // of what the test support checks
-    if (*count == 3 && std::string_view((*arguments)[1]) == "--write-seeds") {
-        write_seeds((*arguments)[2]);
-        exit(0);
-    }
-    return 0;
-}
-
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* octets, size_t size) {
     const auto leaves_memory = [&] {
         const uint64_t live = CountingMemory::live();
@@ -78,4 +72,47 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* octets, size_t size) {
         abort();
     }
     return 0;
+}
+
+namespace {
+
+void write(const std::filesystem::path& file, std::string_view octets) {
+    std::ofstream(file, std::ios::binary) << octets;
+}
+
+// Whatever ends the program, even from outside, leaves the input in the file.
+void try_damaged(uint64_t count, const char* program, const char* file) {
+    fprintf(stderr, "Should an input fail, see it again: %s %s\n", program, file);
+    const std::vector<std::string> all = seeds();
+    std::ofstream last(file, std::ios::binary);
+    for (uint64_t number = 0; number < count; ++number) {
+        const std::string input = damaged_input(all, number);
+        // A file that is made anew goes to the disk at once, which takes longer than the trial.
+        (last.seekp(0) << input).flush();
+        std::filesystem::resize_file(file, input.size());
+        // In a piece of its own size, so that a step beyond its end shows.
+        const std::vector<uint8_t> octets(input.begin(), input.end());
+        LLVMFuzzerTestOneInput(octets.data(), octets.size());
+    }
+}
+
+void write_seeds(const std::filesystem::path& folder) {
+    int number = 0;
+    for (const std::string& seed : seeds()) write(folder / std::to_string(number++), seed);
+}
+
+}  // namespace
+
+// With `--write-seeds FOLDER` or `--try-damaged COUNT FILE` a target does only that.
+extern "C" int LLVMFuzzerInitialize(int* count, char*** arguments) {
+    testing::FLAGS_gtest_break_on_failure = true;  // of what the test support checks
+    const std::span given(*arguments, *count);
+    const std::string_view task = given.size() > 1 ? given[1] : "";
+    if (task == "--write-seeds" && given.size() == 3)
+        write_seeds(given[2]);
+    else if (task == "--try-damaged" && given.size() == 4)
+        try_damaged(std::stoull(given[2]), given[0], given[3]);
+    else
+        return 0;
+    exit(0);
 }

@@ -5,10 +5,11 @@
 
 #include <cstdarg>
 #include <cstring>
-#include <filesystem>
 #include <optional>
 #include <span>
+#include <string>
 #include <string_view>
+#include <vector>
 
 #include "qorvun/records.h"
 
@@ -18,7 +19,7 @@ using Input = std::span<const uint8_t>;
 
 // Each target defines these two.
 void try_input(Input input);
-void write_seeds(const std::filesystem::path& folder);
+std::vector<std::string> seeds();
 
 // None when no octets would be left.
 template <class Header>
@@ -28,6 +29,13 @@ std::optional<Header> take_header(Input& input) {
     memcpy(&header, input.data(), sizeof header);
     input = input.subspan(sizeof header);
     return header;
+}
+
+// A seed. Padding in a header would differ from run to run.
+template <class Header>
+std::string with_header(const Header& header, std::string_view octets) {
+    static_assert(std::has_unique_object_representations_v<Header>);
+    return std::string(reinterpret_cast<const char*>(&header), sizeof header).append(octets);
 }
 
 // A header has a bit for each of the flags that its target knows.
