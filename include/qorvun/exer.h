@@ -25,7 +25,8 @@ extern "C" {
 /* A decoding flag: elements and attributes that the type doesn't know are passed over, whether it is
  * extensible or not. They are not relayed. An element that is passed over ends no UNTAGGED list or group:
  * the elements behind it are read as if it were not there. Text directly behind it is passed over with it,
- * also under EMBED-VALUES.
+ * also under EMBED-VALUES. An element with the name of a component stays that component's, whatever is passed
+ * over inside it: no wildcard behind the component takes it for that.
  *
  * A value that is a text may have such elements behind it, but not in front of it or inside. An open type
  * whose contents nobody knows takes the first element for them; one whose selector comes later keeps all

@@ -227,8 +227,10 @@ std::string_view Decoder::take_identifier(const ExdStand& stand) {
     return name;
 }
 
+// What stands beside a candidate is no reason to give that up.
 void Decoder::pass_element() {
     const ExdTag& tag = reader.tag();
+    if (tag.parent != triedIn) reader.pass_unknown();
     if (!tag.isEmpty) reader.zeqEXDSkipType();
     check_end_tag(tag);
     reader.zeqEXDCloseNamespaces();

@@ -63,15 +63,13 @@ private:
     // Returns the alternative that `fits`. `following` gives the candidates from a second one on. Until the
     // last one, the constraints have a say in the choice.
     template <class Fits, class Following>
-    unsigned try_alternatives(const Candidates& found, Fits fits, Following following) {
+    unsigned try_alternatives(const Candidates& found, bool isContested, Fits fits, Following following) {
         Candidates next = found;
-        for (TrialRounds rounds(decoder_); next.second != kNotListed || rounds.is_first();) {
+        for (TrialRounds rounds(decoder_, isContested); next.second != kNotListed || rounds.is_first();) {
             const bool isChosen = attempt(decoder_, stand_, [&] {
                 world_.mode.callFlags &= ~NOCONSTRAIN;
                 const size_t elementsRead = decoder_.elementsRead;
-                if (!fits(next.first) ||
-                    (decoder_.skips_unknown() && has_skipped_all(next.first, elementsRead)))
-                    return false;
+                if (!fits(next.first) || has_skipped_all(next.first, elementsRead, isContested)) return false;
                 if (has(info_, ZEQ_EXER_CHECKED)) judge_candidate(world_, frame_.slot);
                 return true;
             });
@@ -88,9 +86,9 @@ private:
         return next.first;
     }
 
-    bool has_skipped_all(unsigned i, size_t elementsRead) const {
-        return exer::has_skipped_all(decoder_, elementsRead,
-                                     ValueSlot::in_parent(plan_.children[i].type, value_.data()));
+    bool has_skipped_all(unsigned i, size_t elementsRead, bool isContested) const {
+        return exer::has_skipped_all(
+            decoder_, elementsRead, ValueSlot::in_parent(plan_.children[i].type, value_.data()), isContested);
     }
 
     // ---- by the name of an element
@@ -112,7 +110,8 @@ private:
         if (found.second == kNotListed) [[likely]]
             fits(i);
         else
-            i = try_alternatives(found, fits, [&](unsigned from) { return search(from); });
+            i = try_alternatives(found, decoder_.skips_unknown() && is_contested(found, search(0, true)),
+                                 fits, [&](unsigned from) { return search(from); });
         if (has_element(i)) decoder_.read_on(stand_);
         decoder_.skip_rest_of_content(frame_.stand, [this] { return is_known(); });
     }
@@ -120,8 +119,8 @@ private:
     // Whether the element is for this value, or for one around it.
     bool is_known() { return is_alternative(search(0).first) || decoder_.is_taken_around(frame_.stand); }
 
-    Candidates search(unsigned from) {
-        return decoder_.plans.find_alternative(type_, info_, reader_.tag().qname, from);
+    Candidates search(unsigned from, bool byNameOnly = false) {
+        return decoder_.plans.find_alternative(type_, info_, reader_.tag().qname, from, byNameOnly);
     }
 
     void read_empty_alternative(bool hasSkipped) {
@@ -245,7 +244,8 @@ private:
             if (stand_.isToken) return true;
             return reader_.skip_white_space() != XmlItem::Text && (mayLeaveElements || !reader_.at_element());
         };
-        try_alternatives(members, fits, [&](unsigned place) { return members_from(place); });
+        try_alternatives(members, decoder_.skips_unknown(), fits,
+                         [&](unsigned place) { return members_from(place); });
     }
 
     ExdFrame& frame_;

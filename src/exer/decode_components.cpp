@@ -169,7 +169,7 @@ private:
     }
 
     void pass_unknown_attribute(const ExdAttribute& attribute) {
-        if (decoder_.skips_unknown()) return;
+        if (decoder_.skips_unknown()) return reader_.pass_unknown();
         if (!frame_.stand.isOfUnknownType) {
             if (!extensible(value_.type.record()))
                 reader_.zeqEXDenError(Row::XmlUnknownAttribute, attribute.qname.name);
@@ -297,9 +297,10 @@ private:
                (endsAnywhere || !(extensible(value_.type.record()) || decoder_.skips_unknown()));
     }
 
-    Candidates search(unsigned from, const ComponentSet* passed) {
-        return decoder_.plans.find_component(value_.type, info_, reader_.tag().qname,
-                                             {.from = from, .passed = passed, .inAnyOrder = inAnyOrder_});
+    Candidates search(unsigned from, const ComponentSet* passed, bool byNameOnly = false) {
+        return decoder_.plans.find_component(
+            value_.type, info_, reader_.tag().qname,
+            {.from = from, .passed = passed, .inAnyOrder = inAnyOrder_, .byNameOnly = byNameOnly});
     }
 
     Candidates find_component() {
@@ -345,19 +346,20 @@ private:
 
     // Returns the component that fits. The last one fails with its own message.
     [[gnu::noinline]] unsigned try_components(ExdFrame& child, const Candidates& found) {
+        const bool isContested =
+            decoder_.skips_unknown() && is_contested(found, search(position(), &came_, true));
         ComponentSet passed(world_, count_);
         const auto begin_round = [&] {
             std::ranges::copy(came_.words(), passed.words().begin());
             return found;
         };
         Candidates next = begin_round();
-        for (TrialRounds rounds(decoder_); next.second != kNotListed || rounds.is_first();) {
+        for (TrialRounds rounds(decoder_, isContested); next.second != kNotListed || rounds.is_first();) {
             const unsigned i = next.first;
             const size_t elementsRead = decoder_.elementsRead;
             const bool fits = attempt(decoder_, stand_, [&] {
                 decode_component(child, i);
-                if (decoder_.skips_unknown() && has_skipped_all(decoder_, elementsRead, child.slot))
-                    return false;
+                if (has_skipped_all(decoder_, elementsRead, child.slot, isContested)) return false;
                 if (has(*child.info, ZEQ_EXER_CHECKED)) judge_candidate(world_, child.slot);
                 return true;
             });
@@ -397,9 +399,10 @@ private:
         return true;
     }
 
-    // Whether the value ends at an element that it would skip otherwise. `open` is being read.
+    // Whether the value ends at an element that it would skip otherwise. `open` is being read. While all must
+    // be known, the value doesn't wait for what it lacks.
     bool leaves_element(unsigned open) {
-        return frame_.is_untagged() && zeq_skip_is_not_possible(open) &&
+        return frame_.is_untagged() && (reader_.mustKnowAll || zeq_skip_is_not_possible(open)) &&
                decoder_.is_taken_around(frame_.stand);
     }
 

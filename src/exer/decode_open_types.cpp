@@ -65,6 +65,7 @@ std::string_view take_kept_elements(ExdFrame& frame) {
         decoder.converted.append(take_kept_element(decoder, KeptAs::Encoding));
         decoder.close_element(tag);
         decoder.read_on(frame.stand);
+        if (decoder.reader.at_element()) decoder.reader.pass_unknown();
     }
     return decoder.converted.text();
 }

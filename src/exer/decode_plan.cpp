@@ -188,11 +188,13 @@ Candidates DecodePlans::find_component(const TypeRef& type, const ExerTypeInfo& 
 }
 
 Candidates DecodePlans::find_alternative(const TypeRef& type, const ExerTypeInfo& info,
-                                         const ExdQName& element, unsigned from) {
+                                         const ExdQName& element, unsigned from, bool byNameOnly) {
     if (const QNameIndex* const index = alternative_index(info)) return {zeqFindFieldIndex(*index, element)};
     const auto* const choice = details_of<ExerChoiceInfo>(info);
     return zeqGetFieldIndex(type, info, element,
-                            {.from = from, .wantsSecond = choice && choice->flags & ZEQ_EXER_AMBIGUOUS});
+                            {.from = from,
+                             .wantsSecond = choice && choice->flags & ZEQ_EXER_AMBIGUOUS,
+                             .byNameOnly = byNameOnly});
 }
 
 // The name may be that of a member of a union among the alternatives.

@@ -109,7 +109,7 @@ public:
     Candidates find_component(const TypeRef& type, const ExerTypeInfo& info, const ExdQName& element,
                               FieldSearch search);
     Candidates find_alternative(const TypeRef& type, const ExerTypeInfo& info, const ExdQName& element,
-                                unsigned from = 0);
+                                unsigned from = 0, bool byNameOnly = false);
     // The alternative of USE-TYPE or USE-UNION that a type attribute names, or kNotListed.
     unsigned find_type(const TypeRef& type, const ExerTypeInfo& info, const ExdQName& name);
 

@@ -40,23 +40,34 @@ bool attempt(Decoder& decoder, const ExdStand& stand, Decode decode) {
     ExdRescanPoint mark(decoder.reader);
     const Savepoint savepoint(decoder.world);
     const GatheredList::Head texts = stand.embedded ? stand.embedded->head : GatheredList::Head{};
-    const size_t elementsRead = decoder.elementsRead;
+    const size_t elementsRead = decoder.elementsRead, unknownRefused = decoder.reader.unknownRefused;
     if (succeeds_quietly(decoder.world, decode)) return true;
 
     savepoint.rollback();
     if (stand.embedded) stand.embedded->head = texts;
     decoder.elementsRead = elementsRead;
     mark.zeqEXDLexRescan();
+    if (decoder.reader.unknownRefused != unknownRefused) decoder.givenUp = decoder.reader.tag().text.data();
     return false;
 }
 
-// Under ZEQ_SKIP_UNKNOWN_XML a candidate may pass over what only another one knows. So there are two rounds
-// then, and nothing is skipped in the first.
+// Whether the first candidate is not the only one that knows the element by name.
+inline bool is_contested(const Candidates& found, const Candidates& named) {
+    return named.first != found.first || named.second != kNotListed;
+}
+
+// Under ZEQ_SKIP_UNKNOWN_XML a candidate may pass over what only another one knows. So for a contested
+// element there are two rounds then, and whoever would skip anything inside an element fails in the first.
+// There a wildcard, which knows everything, leaves alone what others have given up for that reason only.
 class TrialRounds {
 public:
-    explicit TrialRounds(Decoder& decoder)
-        : reader_(decoder.reader), mustKnowAll_(reader_.mustKnowAll), isFirst_(decoder.skips_unknown()) {
+    TrialRounds(Decoder& decoder, bool isContested)
+        : reader_(decoder.reader),
+          mustKnowAll_(reader_.mustKnowAll),
+          triedIn_(decoder.triedIn),
+          isFirst_(isContested && !reader_.mustKnowAll) {
         reader_.mustKnowAll |= isFirst_;
+        if (isFirst_) decoder.triedIn = reader_.at_element() ? reader_.tag().parent : nullptr;
     }
     bool is_first() const { return isFirst_; }
     void begin_second() { reader_.mustKnowAll = isFirst_ = false; }
@@ -64,13 +75,18 @@ public:
 private:
     XmlReader& reader_;
     const Restore<bool> mustKnowAll_;
+    const Restore<const ExdTag*> triedIn_;
     bool isFirst_;
 };
 
-// In the second round: whether a value has skipped all that stood in its element. Another candidate may know
-// it.
-inline bool has_skipped_all(const Decoder& decoder, size_t elementsReadBefore, const ValueSlot& slot) {
-    return decoder.elementsRead > elementsReadBefore + 1 && holds_nothing(slot.value());
+// Whether a value is no good because it has skipped all that stood in its element. If that is contested,
+// another candidate may know it; and only an extensible CHOICE may have an alternative that nobody knows.
+inline bool has_skipped_all(const Decoder& decoder, size_t elementsReadBefore, const ValueSlot& slot,
+                            bool isContested) {
+    if (!decoder.skips_unknown() || decoder.elementsRead <= elementsReadBefore + 1) return false;
+    const TypeRef& type = slot.type;
+    const bool needsSome = type.family() == Family::Choice && !extensible(type.record());
+    return (isContested || needsSome) && holds_nothing(slot.value());
 }
 
 // In an attempt: a value that violates its constraints doesn't fit, whatever the call's flags say.

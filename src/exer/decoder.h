@@ -190,6 +190,10 @@ public:
     XmlReader reader;
     size_t elementsRead = 0;  // tells whether a value has taken anything
 
+    // In the first round of trials (exer/decode_trial.h).
+    const ExdTag* triedIn = nullptr;  // the element in which the candidates begin
+    const char* givenUp = nullptr;    // the tag of the last element that held something unknown
+
     // Of the value that is being read. A trial's rollback leaves them alone.
     LooseVec<char, 256> scratch;
     LooseVec<char, 256> converted;

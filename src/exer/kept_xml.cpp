@@ -105,6 +105,7 @@ std::string_view charged_scratch(Decoder& decoder) {
 std::string_view take_kept_element(Decoder& decoder, KeptAs as) {
     XmlReader& reader = decoder.reader;
     const ExdTag& tag = reader.tag();
+    if (tag.text.data() == decoder.givenUp) reader.pass_unknown();
     if (!tag.hasSimpleName && as != KeptAs::Encoding) check_name(reader, tag.qname.name);
     for (ExdAttribute& attribute : tag.attributes) {
         if (attribute.isRepeated) reader.zeqEXDenError(Row::XmlAttributeRepeated, attribute.qname.name);

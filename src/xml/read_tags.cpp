@@ -312,8 +312,9 @@ void XmlReader::check_attributes(Leftovers leftovers) {
         if (qname.namespaceUri && qname.namespaceUri == setup_.xsiNamespace) {
             if (attribute.isRepeated) zeqEXDenError(Row::XmlAttributeRepeated, qname.name);
             if (isLeft && qname.local == "nil") zeqEXDenError(Row::XmlNilNotAllowed, open_->qname.name);
-        } else if (isLeft && !skips_unknown()) {
-            zeqEXDenError(Row::XmlUnknownAttribute, qname.name);
+        } else if (isLeft) {
+            if (!skips_unknown()) zeqEXDenError(Row::XmlUnknownAttribute, qname.name);
+            pass_unknown();
         }
     }
 }

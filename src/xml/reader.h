@@ -149,9 +149,16 @@ public:
 
     // ---- what the type doesn't know
 
-    // Under ZEQ_SKIP_UNKNOWN_XML, unless all must be known for a while.
-    bool skips_unknown() const { return world_.record->decodingFlags & ZEQ_SKIP_UNKNOWN_XML && !mustKnowAll; }
+    bool skips_unknown() const { return world_.record->decodingFlags & ZEQ_SKIP_UNKNOWN_XML; }
+    // To be called before anything is passed over under that flag. While all must be known, it fails.
+    void pass_unknown() {
+        if (!mustKnowAll) [[likely]]
+            return;
+        ++unknownRefused;
+        fail(world_, Row::XmlUnknownComponent);
+    }
     bool mustKnowAll = false;
+    size_t unknownRefused = 0;
 
     // ---- whole elements: from a start tag, which is the item, to the end tag, which is the item then
 

@@ -77,6 +77,68 @@ TEST(ExerTrials, ACandidateThatKnowsTheElementsComesFirst) {
     });
 }
 
+const Type kWildcard = utf8().any_element();
+
+// A sequence R of two optional components.
+Type a_and_e(const Type& a, const Type& e) {
+    return sequence("R", {{"a", a, optional}, {"e", e, optional}});
+}
+
+// ... which a wildcard could take as it is.
+TEST(ExerTrials, AnElementThatHoldsSomethingUnknownStaysWithItsName) {
+    const Type x = sequence("", {{"x", integer()}}), list = sequence_of(integer()).element_named("i");
+    const Member a{"a", integer(), optional}, e{"e", kWildcard, optional};
+    const Type group = sequence("", {a, e}).untagged();
+    const Type either = choice("", {{"a", integer()}, {"e", kWildcard}}).untagged();
+    const uint32_t kSkip = ZEQ_SKIP_UNKNOWN_XML;
+    expect_values({
+        {a_and_e(integer(), kWildcard), "<R><a k='1'>6</a><w/></R>", R"({a 6, e "<w/>"})", kSkip},
+        {a_and_e(x, sequence_of(kWildcard).untagged()), "<R><a><x>1</x><z/></a><w/></R>",
+         R"({a {x 1}, e {"<w/>"}})", kSkip},
+        {a_and_e(integer(), any().untagged()), "<R><a k='1'>6</a></R>", "{a 6}", kSkip},
+        {a_and_e(list, kWildcard), "<R><a><z/></a></R>", "{a {}}", kSkip},
+        {a_and_e(group, kWildcard), "<R><a k='1'>5</a><w/><v/></R>", R"({a {a 5, e "<w/>"}, e "<v/>"})",
+         kSkip},
+        {a_and_e(either, kWildcard), "<R><a k='1'>5</a><w/></R>", R"({a a : 5, e "<w/>"})", kSkip},
+        {choice("C", {{"a", x}, {"e", kWildcard}}), "<C><a><x>1</x><z/></a></C>", "a : {x 1}", kSkip},
+        // Another candidate knows the name, but would begin with a wildcard.
+        {choice("C", {{"a", list}, {"g", sequence("", {e, a}).untagged()}}), "<C><a><i k='1'>6</i></a></C>",
+         "a : {6}", kSkip},
+        // Without what is unknown these would be no values of <a>.
+        {a_and_e(integer(), kWildcard), "<R><a k='1'>t</a></R>", R"({e "<a k=""1"">t</a>"})", kSkip},
+        {a_and_e(choice("", {{"n", null()}}), kWildcard), "<R><a><z/></a></R>", R"({e "<a><z/></a>"})",
+         kSkip},
+    });
+}
+
+// Both candidates begin with a wildcard, so each is asked first whether it knows all.
+TEST(ExerTrials, AnElementThatIsSkippedBesideACandidateDoesNotEndIt) {
+    const Type element = utf8().any_element({{"urn:z"}});
+    const auto group = [&](const auto&... properties) {
+        return sequence("", {{"e", element, optional}, {"b", integer(), properties...}}).untagged();
+    };
+    const Type bag = set("R", {{"g", group(), optional}, {"f", utf8(), optional}}).in_stated_order();
+    expect_values({
+        {a_and_e(group(optional), element), "<R><w/><z xmlns='urn:z'/><b>1</b></R>", R"({a {e "<w/>", b 1}})",
+         ZEQ_SKIP_UNKNOWN_XML},
+        {bag, "<R><f>t</f><w/><b>1</b></R>", R"({g {e "<w/>", b 1}, f "t"})", ZEQ_SKIP_UNKNOWN_XML},
+        {a_and_e(sequence_of(element).untagged(), null()), "<R><e/><z xmlns='urn:z'/></R>", R"({a {"<e/>"}})",
+         ZEQ_SKIP_UNKNOWN_XML},
+    });
+}
+
+TEST(ExerTrials, NothingIsRelayedUnderAFlagThatSkipsIt) {
+    const Type first = sequence("", {{"x", integer(), optional}}).extensible().name_as("a");
+    const Type second = sequence("", {{"y", integer(), optional}}).name_as("a");
+    const Type group = sequence("", {{"b", boolean().modified(), optional}, {"d", null()}}).extensible();
+    expect_values(
+        {{a_and_e(first, second), "<R><a><x>1</x><z/></a></R>", "{a {x 1}}", ZEQ_SKIP_UNKNOWN_XML},
+         {a_and_e(first, second), "<R><a><y>1</y></a></R>", "{e {y 1}}", ZEQ_SKIP_UNKNOWN_XML},
+         {sequence("R", {{"g", group.untagged(), optional}, {"b", integer()}, {"c", null()}}),
+          "<R><b>true</b><d/><b>2</b><c/></R>", "{g {b TRUE, d NULL}, b 2, c NULL}", ZEQ_SKIP_UNKNOWN_XML}},
+        {.relaySafe = true});
+}
+
 // The first candidate has stored "i" when it fails.
 TEST(ExerTrials, WhatAFailedAttemptStoredIsCleared) {
     const Member i{"i", integer(), optional};
