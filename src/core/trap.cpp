@@ -76,10 +76,22 @@ int repeat_fault(World& world) {
         &reading);
 }
 
+// A position is found by reading the text again, and that may be what can't be read.
+void forget_unreadable_text(World& world) {
+    PositionSource& positions = world.mode.positions;
+    const auto find = [](void* source) {
+        const auto& [position_in, reader] = *static_cast<const PositionSource*>(source);
+        position_in(reader);
+        return 0;
+    };
+    if (positions.find && run_trapped(nullptr, find, &positions)) positions = {};
+}
+
 // Codecs give simple values no frame of their own, so the innermost one tells which component or element it
 // was.
 int report_fault(World& world, int signal) {
     if (const int code = repeat_fault(world)) return code;
+    forget_unreadable_text(world);
     const int64_t number = signal;
     const Restore restore(world.call.errorContext);
     const ContextFrame* const around = world.call.errorContext;

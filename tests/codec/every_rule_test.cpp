@@ -1,5 +1,6 @@
 // What the shared code promises, as each rule's decoder and encoder must keep it.
 #include <gtest/gtest.h>
+#include <sys/mman.h>
 
 #include "core/memory/memory.h"
 #include "qorvun/constraints.h"
@@ -161,6 +162,30 @@ TEST_P(UnderEveryRule, AMemoryFaultNamesThePartWithTheBadAddress) {
         }
         EXPECT_EQ(encode(kHeld, value), 0) << world.message();
     }
+}
+
+// The caller has overstated its length. A message may name a position, which takes reading.
+TEST_P(UnderEveryRule, AnInputThatEndsInForbiddenMemoryIsReported) {
+    constexpr size_t kPage = 4096;
+    TestWorld& world = start({kHeld}, TRAPPING);
+    const std::vector<uint8_t> octets = world.octets_of(world.encode(kHeld, kHeldValue));
+    ASSERT_LE(octets.size(), kPage);
+    auto* const pages = static_cast<uint8_t*>(
+        mmap(nullptr, 2 * kPage, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0));
+    mprotect(pages + kPage, kPage, PROT_NONE);
+    const uint64_t live = CountingMemory::live();
+    for (size_t size = 0; size <= octets.size(); ++size) {
+        DataBuffer input{octets.size(), pages + kPage - size};
+        std::copy_n(octets.data(), size, pages + kPage - size);
+        void* value = nullptr;
+        int pdu = 1;
+        const int code = zeqDecode(world, &pdu, &input, &value);
+        ASSERT_EQ(code, size < octets.size() ? ZEQ_MEMORY_FAULT : 0)
+            << size << " octets: " << world.message();
+        if (!code) world.release(kHeld, value);
+        ASSERT_EQ(CountingMemory::live(), live) << size << " octets";
+    }
+    munmap(pages, 2 * kPage);
 }
 
 TEST_P(UnderEveryRule, AFullBufferIsToldAlikeInEachCall) {
