@@ -1,8 +1,8 @@
 // A decoder offers an element first to what is still open of the values before it: an UNTAGGED list that has
 // room, the rest of an UNTAGGED SEQUENCE. Then each value around the place searches from its position on.
 //
-// Where relayed elements inside an UNTAGGED value leave it in doubt who has read them, more rivals are
-// counted than a decoder may have. It makes no such values itself.
+// Relayed elements inside an UNTAGGED value can leave it in doubt who has read them, and USE-ORDER which
+// UNTAGGED value came last. Then more rivals are counted than a decoder may have; it seldom makes such values.
 #include "exer/rivals.h"
 
 namespace qorvun::exer {
@@ -182,7 +182,10 @@ void Rivals::add_open_ends(const ValueRef& parent, const ExerTypeInfo& info, boo
     for (unsigned i = came.from; i-- > 0;) {
         const ExdChild& child = plans_.of(parent.type).children[i];
         const bool isContent = i == content_component(info);
-        if (i != own && came.passed->has(i) && (child.form == ExdChild::Untagged || isContent))
+        // Beside elements a decoder looks for no bits.
+        const bool mayBeOpen =
+            isContent || (child.form == ExdChild::Untagged && child.type.family() != Family::BitString);
+        if (i != own && came.passed->has(i) && mayBeOpen)
             add_open_end(child, component_at(parent, i), isContent && has(info, ZEQ_EXER_USE_ORDER));
         if (!isOrdered) break;
     }

@@ -146,6 +146,7 @@ TEST(ExerRivals, WhatTheDecoderRelaysGoesOutAgain) {
          "<R><b/><a/><z/></R>"},
         {nillable(kColours), "<R>red green<z/></R>"},
         {nillable(bits({{"admin", 0}}).text()), "<R><admin/></R>"},
+        {set("R", {{"s", bits({{"admin", 0}}).untagged()}, kB}).extensible(), "<R><admin/></R>"},
         {growing({{"g", ordered({kA, kB}).untagged()}}), "<R><a/><z/></R>"},
         {growing({{"g", set("", {kA, {"l", repeating("i")}}).automatic_tags().extensible().untagged()}}),
          "<R><a/><i/><z/><i/></R>"},
