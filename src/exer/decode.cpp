@@ -227,10 +227,9 @@ std::string_view Decoder::take_identifier(const ExdStand& stand) {
     return name;
 }
 
-// What stands beside a candidate is no reason to give that up.
 void Decoder::pass_element() {
     const ExdTag& tag = reader.tag();
-    if (tag.parent != triedIn) reader.pass_unknown();
+    pass_unknown_in(tag.parent);
     if (!tag.isEmpty) reader.zeqEXDSkipType();
     check_end_tag(tag);
     reader.zeqEXDCloseNamespaces();
@@ -243,11 +242,13 @@ void Decoder::skip_element() {
 }
 
 void Decoder::zeqEDXSkipContent() {
-    while (!reader.at_end_of_content()) {
-        if (reader.at_element())
+    while (reader.skip_white_space() == XmlItem::Text || reader.at_element()) {
+        if (reader.at_element()) {
             skip_element();
-        else
+        } else {
+            pass_unknown_in(&reader.tag());
             reader.zeqEXDGetLex();
+        }
     }
 }
 

@@ -160,6 +160,9 @@ private:
         stand_.ownsElement = frame_.stand.ownsElement;
         stand_.refusesControls = !isByType;
         const unsigned named = read_type_attribute();
+        // What a type that is not known here has added is passed over anyway.
+        const Restore openTo(decoder_.openTo);
+        if (stand_.isOfUnknownType) decoder_.openTo = stand_.element;
         const bool selectsNone = stand_.isOfUnknownType && extensible(type_.record()) &&
                                  has(info_, ZEQ_EXER_UNKNOWN_TYPE_SELECTS_NONE);
         if (selectsNone && frame_.stand.atTag && relays()) {

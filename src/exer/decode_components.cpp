@@ -169,7 +169,7 @@ private:
     }
 
     void pass_unknown_attribute(const ExdAttribute& attribute) {
-        if (decoder_.skips_unknown()) return reader_.pass_unknown();
+        if (decoder_.skips_unknown()) return decoder_.pass_unknown_in(frame_.stand.element);
         if (!frame_.stand.isOfUnknownType) {
             if (!extensible(value_.type.record()))
                 reader_.zeqEXDenError(Row::XmlUnknownAttribute, attribute.qname.name);

@@ -58,16 +58,19 @@ inline bool is_contested(const Candidates& found, const Candidates& named) {
 
 // Under ZEQ_SKIP_UNKNOWN_XML a candidate may pass over what only another one knows. So for a contested
 // element there are two rounds then, and whoever would skip anything inside an element fails in the first.
-// There a wildcard, which knows everything, leaves alone what others have given up for that reason only.
+// There a wildcard, which knows everything, leaves alone what others have given up for that reason only. What
+// stands beside a candidate is no reason to give that up.
 class TrialRounds {
 public:
     TrialRounds(Decoder& decoder, bool isContested)
         : reader_(decoder.reader),
           mustKnowAll_(reader_.mustKnowAll),
-          triedIn_(decoder.triedIn),
+          openTo_(decoder.openTo),
           isFirst_(isContested && !reader_.mustKnowAll) {
         reader_.mustKnowAll |= isFirst_;
-        if (isFirst_) decoder.triedIn = reader_.at_element() ? reader_.tag().parent : nullptr;
+        if (!isFirst_) return;
+        decoder.openTo = reader_.at_element() ? reader_.tag().parent : &reader_.tag();
+        decoder.givenUp = nullptr;  // an entity's text may come again
     }
     bool is_first() const { return isFirst_; }
     void begin_second() { reader_.mustKnowAll = isFirst_ = false; }
@@ -75,7 +78,7 @@ public:
 private:
     XmlReader& reader_;
     const Restore<bool> mustKnowAll_;
-    const Restore<const ExdTag*> triedIn_;
+    const Restore<const ExdTag*> openTo_;
     bool isFirst_;
 };
 

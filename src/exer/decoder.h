@@ -161,6 +161,10 @@ public:
         reader.charge(1);  // every parent of a deep value asks for itself
         return stand.parent && stand.parent->takes_element();
     }
+    // Before something that stands directly in this element is passed over.
+    void pass_unknown_in(const ExdTag* element) {
+        if (element != openTo) reader.pass_unknown();
+    }
     // An element that is not wanted, and any text behind it.
     void skip_element();
     // Under ZEQ_SKIP_UNKNOWN_XML: all such elements from the item on, up to the first that `isWanted`.
@@ -191,8 +195,8 @@ public:
     size_t elementsRead = 0;  // tells whether a value has taken anything
 
     // In the first round of trials (exer/decode_trial.h).
-    const ExdTag* triedIn = nullptr;  // the element in which the candidates begin
-    const char* givenUp = nullptr;    // the tag of the last element that held something unknown
+    const ExdTag* openTo = nullptr;  // the element in which anything may stand
+    const char* givenUp = nullptr;   // the tag at which the last candidate began that met something unknown
 
     // Of the value that is being read. A trial's rollback leaves them alone.
     LooseVec<char, 256> scratch;

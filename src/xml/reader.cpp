@@ -14,6 +14,7 @@ XmlReader::XmlReader(World& world, std::string_view document, const ReaderSetup&
       setup_(setup),
       positions_(world, *this),
       outer_(world.call.exerReader),
+      around_(world.mode.nestedCall ? world.call.exerReader : nullptr),
       window_(world, document, setup.pieces, setup.first),
       scope_(world),
       entities_(world),
@@ -25,6 +26,7 @@ XmlReader::XmlReader(World& world, std::string_view document, const ReaderSetup&
     // Only the input of the call earns work. A document inside it may be read many times, and may consist of
     // the texts of entities.
     if (!world.mode.nestedCall) world.xmlWork.documentOctets = document.size();
+    if (around_) mustKnowAll = around_->mustKnowAll;
     world.call.exerReader = this;
 }
 
@@ -266,6 +268,12 @@ void XmlReader::fail_quoting(Row row, std::string_view text) {
     const Restore afterwards(quoted_);
     if (lies_in(window_.text(), text.data()) || entity_around(text.data())) quoted_ = text.data();
     fail(world_, row, quoted);
+}
+
+// The trial that must know all may be one of the document around this one.
+void XmlReader::refuse_unknown() {
+    for (XmlReader* reader = this; reader; reader = reader->around_) ++reader->unknownRefused;
+    fail(world_, Row::XmlUnknownComponent);
 }
 
 }  // namespace qorvun

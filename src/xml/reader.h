@@ -152,10 +152,8 @@ public:
     bool skips_unknown() const { return world_.record->decodingFlags & ZEQ_SKIP_UNKNOWN_XML; }
     // To be called before anything is passed over under that flag. While all must be known, it fails.
     void pass_unknown() {
-        if (!mustKnowAll) [[likely]]
-            return;
-        ++unknownRefused;
-        fail(world_, Row::XmlUnknownComponent);
+        if (mustKnowAll) [[unlikely]]
+            refuse_unknown();
     }
     bool mustKnowAll = false;
     size_t unknownRefused = 0;
@@ -234,6 +232,8 @@ private:
         Stretch written;
         std::optional<std::string_view> composed;  // with the texts of entities
     };
+
+    [[noreturn, gnu::cold]] void refuse_unknown();
 
     // ---- octets of the source (reader.cpp)
     bool has_octet() { return in_.at != in_.end || (window_.may_go_on() && read_next_buffer()); }
@@ -332,6 +332,7 @@ private:
 
     PositionsFrom positions_;
     Restore<XmlReader*> outer_;
+    XmlReader* const around_;  // whose document holds this one
     DocumentWindow window_;
     NamespaceScope scope_;
     TextIndex entities_;

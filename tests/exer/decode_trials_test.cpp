@@ -77,6 +77,32 @@ TEST(ExerTrials, ACandidateThatKnowsTheElementsComesFirst) {
     });
 }
 
+TEST(ExerTrials, WhatElseACandidateCouldPassOver) {
+    const auto contents = [](const char* name, const char* component) {
+        return sequence(name, {{component, integer(), optional}}).name_as("P");
+    };
+    const Type x = contents("X", "x"), y = contents("Y", "y");
+    const Type list = choice("", {{"l", sequence_of(null())}, {"b", boolean()}}).use_type();
+    const Type record = choice("", {{"r", sequence("", {})}, {"b", boolean()}}).use_type();
+    const Type other = sequence("", {{"k", integer().attribute()}, {"y", integer(), optional}});
+    const auto either = [](const Type& first, const Type& second) {
+        return sequence("R", {{"f", first.name_as("a"), optional}, {"s", second.name_as("a"), optional}});
+    };
+    const std::string digits = octets_of("<P><y>1</y></P>");
+    const Type words = choice("U", {{"l", sequence_of(boolean()).list()}, {"s", utf8()}}).use_union();
+    const uint32_t kSkip = ZEQ_SKIP_UNKNOWN_XML;
+    expect_values(
+        {{either(list, integer()), "<R><a>1</a></R>", "{s 1}", kSkip},
+         {either(containing(x, ZEQ_EXER), containing(y, ZEQ_EXER)),
+          "<R><a>" + digits.substr(1, digits.size() - 3) + "</a></R>", "{s CONTAINING {y 1}}", kSkip},
+         // What an unknown type has added is passed over without the flag, too.
+         {either(record, other), "<R><a k='1'" + kXsi + " xsi:type='T'><y>1</y></a></R>", "{f r : {}}",
+          kSkip},
+         // And what stands behind a text is not in it.
+         {words, "<U>true false<z/></U>", "l : {TRUE, FALSE}", kSkip}},
+        {.otherPdus = {x, y}});
+}
+
 const Type kWildcard = utf8().any_element();
 
 // A sequence R of two optional components.
@@ -88,6 +114,7 @@ Type a_and_e(const Type& a, const Type& e) {
 TEST(ExerTrials, AnElementThatHoldsSomethingUnknownStaysWithItsName) {
     const Type x = sequence("", {{"x", integer()}}), list = sequence_of(integer()).element_named("i");
     const Member a{"a", integer(), optional}, e{"e", kWildcard, optional};
+    const Type key = sequence("", {{"k", integer().attribute()}});
     const Type group = sequence("", {a, e}).untagged();
     const Type either = choice("", {{"a", integer()}, {"e", kWildcard}}).untagged();
     const uint32_t kSkip = ZEQ_SKIP_UNKNOWN_XML;
@@ -104,6 +131,14 @@ TEST(ExerTrials, AnElementThatHoldsSomethingUnknownStaysWithItsName) {
         // Another candidate knows the name, but would begin with a wildcard.
         {choice("C", {{"a", list}, {"g", sequence("", {e, a}).untagged()}}), "<C><a><i k='1'>6</i></a></C>",
          "a : {6}", kSkip},
+        // The second <a> has the text of the first, which is no reason to leave it to the last component.
+        {sequence("R", {{"s", utf8().name_as("a"), optional},
+                        {"k", key.name_as("a"), optional},
+                        {"i", integer().name_as("a"), optional},
+                        {"b", boolean().name_as("a"), optional},
+                        e,
+                        {"l", key.name_as("a"), optional}}),
+         "<!DOCTYPE R [<!ENTITY t \"<a k='1'/>\">]><R>&t;&t;</R>", R"({k {k 1}, e "<a k=""1""/>"})", kSkip},
         // Without what is unknown these would be no values of <a>.
         {a_and_e(integer(), kWildcard), "<R><a k='1'>t</a></R>", R"({e "<a k=""1"">t</a>"})", kSkip},
         {a_and_e(choice("", {{"n", null()}}), kWildcard), "<R><a><z/></a></R>", R"({e "<a><z/></a>"})",
