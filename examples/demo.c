@@ -1,4 +1,4 @@
-/* Prints the personnel record of X.690 Annex A, then sends it through every encoding rule. */
+/* Prints the personnel record of X.690 Annex A, then sends it through nine encoding rules. */
 #include <stdlib.h>
 
 #include "personnel.h"

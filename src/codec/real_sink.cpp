@@ -1,5 +1,8 @@
 #include "codec/real_sink.h"
 
+#include <cmath>
+
+
 #include "codec/string_sink.h"
 #include "values/real/real_in_call.h"
 

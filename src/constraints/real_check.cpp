@@ -1,5 +1,6 @@
 #include "constraints/real_check.h"
 
+#include <cmath>
 #include <optional>
 
 #include "model/fields.h"

@@ -1,4 +1,6 @@
 // UTCTime and GeneralizedTime into records, and the TIME types from their fields into their text (X.696 29).
+#include <cstdlib>
+
 #include "oer/decoder.h"
 #include "values/decimal_fields.h"
 #include "values/time/iso_time.h"

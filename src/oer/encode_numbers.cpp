@@ -1,5 +1,6 @@
 // NULL, BOOLEAN, INTEGER, ENUMERATED, REAL and OBJECT IDENTIFIER.
 #include <bit>
+#include <cmath>
 #include <utility>
 
 #include "codec/contents_octets.h"

@@ -1,5 +1,7 @@
 // UTCTime and GeneralizedTime travel as texts. The text of a TIME type is put together from numbers (X.691
 // 32): its kind names a layout, and there is one reader for each field.
+#include <cstdlib>
+
 #include "codec/handlers.h"
 #include "codec/string_sink.h"
 #include "core/memory/work_text.h"

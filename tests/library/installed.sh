@@ -35,12 +35,24 @@ echo "An application's own variables take the place of the library's"
 cc -std=c11 $strict $flags tests/library/own_variables.c examples/personnel.c $libraries -o "$tree/program"
 "$tree/program"
 
-echo "The README's CMake project builds the library, and nothing else"
+echo "A CMake project finds the installed library, also when that has been moved"
+cmake --install "$1" --prefix "$tree/first" > /dev/null
+mv "$tree/first" "$tree/moved"
+finder=$tree/finder
+mkdir "$finder"
+cp examples/personnel.[ch] "$finder"
+readme_block c 1 > "$finder/program.c"
+readme_block cmake 1 > "$finder/CMakeLists.txt"
+cmake -S "$finder" -B "$finder/build" -G Ninja -DCMAKE_PREFIX_PATH="$tree/moved" > /dev/null
+cmake --build "$finder/build" > "$tree/log" || { cat "$tree/log"; exit 1; }
+tests/library/prints.sh <(readme_block text 1) env -u LD_LIBRARY_PATH "$finder/build/program"
+
+echo "The README's project with the library in a folder builds that and nothing else, whatever warnings it asks for"
 parent=$tree/parent
 mkdir "$parent"
 ln -s "$PWD" "$parent/libqorvun"
 readme_block c 1 > "$parent/program.c"
-readme_block cmake 1 > "$parent/CMakeLists.txt"
+readme_block cmake 2 | sed 's/^add_subdirectory/add_compile_options(-Werror -Wshadow)\n&/' > "$parent/CMakeLists.txt"
 # Compiling it all again would take minutes: one source is compiled, and the other objects come from BUILD.
 cat > "$tree/launcher" << END
 #!/bin/sh
@@ -58,7 +70,7 @@ cmake --install "$parent/build" --prefix "$parent/installed" > /dev/null
 [ ! -e "$parent/installed" ]
 
 echo "... and has the settings that it would have with C++ and zlib alone"
-sed -i 's/^add_subdirectory.*/enable_language(CXX)\nfind_package(ZLIB)/' "$parent/CMakeLists.txt"
+sed -i 's/^add_subdirectory.*/enable_language(CXX)\nfind_package(ZLIB)\nadd_library(qorvun::qorvun INTERFACE IMPORTED)/' "$parent/CMakeLists.txt"
 cmake -S "$parent" -B "$parent/alone" -G Ninja -DCMAKE_CXX_COMPILER_LAUNCHER="$tree/launcher" > /dev/null
 settings() { grep -P '^(?!qorvun_)\w+:(?!INTERNAL)' "$1/CMakeCache.txt" | sed "s|$1||"; }
 diff <(settings "$parent/alone") <(settings "$parent/build")

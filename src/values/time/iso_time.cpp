@@ -2,6 +2,7 @@
 #include "values/time/iso_time.h"
 
 #include <chrono>
+#include <cstdlib>
 #include <iterator>
 #include <tuple>
 #include <utility>

@@ -3,6 +3,7 @@
 #include "values/time/useful_time.h"
 
 #include <chrono>
+#include <cstdlib>
 #include <tuple>
 
 #include "values/decimal_fields.h"

@@ -1,6 +1,7 @@
 // The conversions of UTCTime and GeneralizedTime between texts, numbers, TimeStruct and calendar time.
 #include <array>
 #include <chrono>
+#include <cstdlib>
 #include <limits>
 #include <optional>
 

@@ -2,6 +2,7 @@
 //
 // All but durations are the same fields in different patterns. In a pattern Y, M, D, h, m, s stand for the
 // field, f for an optional fraction of a second, and any other character for itself; a time zone may follow.
+#include <cstdlib>
 #include <cstring>
 
 #include "qorvun/values.h"
