@@ -70,7 +70,8 @@ const bool kAdded = [] {
             add_benchmarks(
                 flags ? "unchecked" : "checked",
                 {.links = {zeqLinkBer, zeqLinkConstraint},
-                 .prepare = [flags](TestWorld& world) { zeqSetFlags(world, flags | AUTOMATIC_ENCDEC | DEFINITE); }},
+                 .prepare =
+                     [flags](TestWorld& world) { zeqSetFlags(world, flags | AUTOMATIC_ENCDEC | DEFINITE); }},
                 message);
     return true;
 }();

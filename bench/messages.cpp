@@ -55,7 +55,8 @@ Message personnel_record(Layout layout) {
 Message personnel_records(Layout layout) {
     const Forms forms(layout);
     const Message record = personnel_record(layout);
-    return {forms.name("records"), forms.wide(sequence_of(record.type)).named("Records"), copies_of(record.value)};
+    return {forms.name("records"), forms.wide(sequence_of(record.type)).named("Records"),
+            copies_of(record.value)};
 }
 
 Message item_list(Layout layout) {

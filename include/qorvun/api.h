@@ -131,6 +131,9 @@ ZEQ_API void zeqSetPaddingBits(ZeqGlobal *world, int count);
 ZEQ_API int zeqSkipPadBytes(ZeqGlobal *world, DataBuffer *buffer, int pad);
 
 /* ---- limits on hostile input ------------------------------------------------------------------
+ * Memory has no limit at first, and 200 KB of input can take 166 MB where a type holds its strings in place.
+ * The decoding flag RESTRAIN keeps each value to what zeqSetDecodingLength allows: ZEQ_BUFFER_TOO_SMALL.
+ *
  * Decoders recurse, so these limits protect the stack. 0 switches one off. With the limits as they are at
  * first, a call can take about 200 KB of it; a traced one takes the most. */
 

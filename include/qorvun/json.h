@@ -90,7 +90,7 @@ typedef struct JsonUnwrapped {
     uint16_t byMembers;
     /* Gives for a name the set of the alternatives that have such a member, the first in the lowest bit. Of
      * more than 16 it gives the index of the set's words in `alternativeSets`. It does so always when members
-     * are counted; each word is then followed by one for the alternatives in which the member is mandatory. */
+     * are counted; each word is then followed by one for those in which the member is mandatory. */
     uint16_t search;
 } JsonUnwrapped;
 
@@ -134,63 +134,63 @@ ZEQ_API int zeqPrintJsonValue(ZeqGlobal *world, const TraceRecord *record);
 
 /* ---- handlers, with the kinds that they serve; only the library calls them ---------------- */
 
-ZEQ_API JsonDecodeHandler _zeq_dj_4byte_char;     /* 53, 54 */
-ZEQ_API JsonDecodeHandler _zeq_dj_array_objid;    /* 26 */
-ZEQ_API JsonDecodeHandler _zeq_dj_bool;           /* 8 */
-ZEQ_API JsonDecodeHandler _zeq_dj_char_real;      /* 59 */
-ZEQ_API JsonDecodeHandler _zeq_dj_choice;         /* 13 */
-ZEQ_API JsonDecodeHandler _zeq_dj_containing;     /* 75 */
-ZEQ_API JsonDecodeHandler _zeq_dj_encoded_objid;  /* 63, 74 */
-ZEQ_API JsonDecodeHandler _zeq_dj_enum;           /* 6, 58 */
-ZEQ_API JsonDecodeHandler _zeq_dj_fixed_octet;    /* 68 */
-ZEQ_API JsonDecodeHandler _zeq_dj_huge_int;       /* 62 */
-ZEQ_API JsonDecodeHandler _zeq_dj_int;            /* 0, 55 */
-ZEQ_API JsonDecodeHandler _zeq_dj_link_objid;     /* 27 */
-ZEQ_API JsonDecodeHandler _zeq_dj_link_seqof;     /* 15, 18, 47, 48, 76, 77 */
-ZEQ_API JsonDecodeHandler _zeq_dj_mixed_real;     /* 60 */
-ZEQ_API JsonDecodeHandler _zeq_dj_nlltrm_char;    /* 23, 24, 78 */
-ZEQ_API JsonDecodeHandler _zeq_dj_not_supported;  /* any: the same as none */
-ZEQ_API JsonDecodeHandler _zeq_dj_null;           /* 5 */
-ZEQ_API JsonDecodeHandler _zeq_dj_opentype;       /* 10, 51, 64, 65 */
-ZEQ_API JsonDecodeHandler _zeq_dj_pad_bit;        /* 1, 2 */
-ZEQ_API JsonDecodeHandler _zeq_dj_pad_char;       /* 22 */
-ZEQ_API JsonDecodeHandler _zeq_dj_real;           /* 7 */
-ZEQ_API JsonDecodeHandler _zeq_dj_seq;            /* 11, 12, 56, 57 */
-ZEQ_API JsonDecodeHandler _zeq_dj_unbnd_bit;      /* 3, 4 */
-ZEQ_API JsonDecodeHandler _zeq_dj_unbnd_char;     /* 25 */
-ZEQ_API JsonDecodeHandler _zeq_dj_unbnd_objid;    /* 28 */
-ZEQ_API JsonDecodeHandler _zeq_dj_unbnd_octet;    /* 20, 21 */
-ZEQ_API JsonDecodeHandler _zeq_dj_unbnd_seqof;    /* 14, 16, 17, 19 */
-ZEQ_API JsonDecodeHandler _zeq_dj_utc_time;       /* 29, 30 */
+ZEQ_API JsonDecodeHandler _zeq_dj_4byte_char;    /* 53, 54 */
+ZEQ_API JsonDecodeHandler _zeq_dj_array_objid;   /* 26 */
+ZEQ_API JsonDecodeHandler _zeq_dj_bool;          /* 8 */
+ZEQ_API JsonDecodeHandler _zeq_dj_char_real;     /* 59 */
+ZEQ_API JsonDecodeHandler _zeq_dj_choice;        /* 13 */
+ZEQ_API JsonDecodeHandler _zeq_dj_containing;    /* 75 */
+ZEQ_API JsonDecodeHandler _zeq_dj_encoded_objid; /* 63, 74 */
+ZEQ_API JsonDecodeHandler _zeq_dj_enum;          /* 6, 58 */
+ZEQ_API JsonDecodeHandler _zeq_dj_fixed_octet;   /* 68 */
+ZEQ_API JsonDecodeHandler _zeq_dj_huge_int;      /* 62 */
+ZEQ_API JsonDecodeHandler _zeq_dj_int;           /* 0, 55 */
+ZEQ_API JsonDecodeHandler _zeq_dj_link_objid;    /* 27 */
+ZEQ_API JsonDecodeHandler _zeq_dj_link_seqof;    /* 15, 18, 47, 48, 76, 77 */
+ZEQ_API JsonDecodeHandler _zeq_dj_mixed_real;    /* 60 */
+ZEQ_API JsonDecodeHandler _zeq_dj_nlltrm_char;   /* 23, 24, 78 */
+ZEQ_API JsonDecodeHandler _zeq_dj_not_supported; /* any: the same as none */
+ZEQ_API JsonDecodeHandler _zeq_dj_null;          /* 5 */
+ZEQ_API JsonDecodeHandler _zeq_dj_opentype;      /* 10, 51, 64, 65 */
+ZEQ_API JsonDecodeHandler _zeq_dj_pad_bit;       /* 1, 2 */
+ZEQ_API JsonDecodeHandler _zeq_dj_pad_char;      /* 22 */
+ZEQ_API JsonDecodeHandler _zeq_dj_real;          /* 7 */
+ZEQ_API JsonDecodeHandler _zeq_dj_seq;           /* 11, 12, 56, 57 */
+ZEQ_API JsonDecodeHandler _zeq_dj_unbnd_bit;     /* 3, 4 */
+ZEQ_API JsonDecodeHandler _zeq_dj_unbnd_char;    /* 25 */
+ZEQ_API JsonDecodeHandler _zeq_dj_unbnd_objid;   /* 28 */
+ZEQ_API JsonDecodeHandler _zeq_dj_unbnd_octet;   /* 20, 21 */
+ZEQ_API JsonDecodeHandler _zeq_dj_unbnd_seqof;   /* 14, 16, 17, 19 */
+ZEQ_API JsonDecodeHandler _zeq_dj_utc_time;      /* 29, 30 */
 
-ZEQ_API JsonEncodeHandler _zeq_ej_4byte_char;     /* 53, 54 */
-ZEQ_API JsonEncodeHandler _zeq_ej_bool;           /* 8 */
-ZEQ_API JsonEncodeHandler _zeq_ej_char_real;      /* 59 */
-ZEQ_API JsonEncodeHandler _zeq_ej_choice;         /* 13 */
-ZEQ_API JsonEncodeHandler _zeq_ej_containing;     /* 75 */
-ZEQ_API JsonEncodeHandler _zeq_ej_encoded_objid;  /* 63, 74 */
-ZEQ_API JsonEncodeHandler _zeq_ej_enum;           /* 6, 58 */
-ZEQ_API JsonEncodeHandler _zeq_ej_fixed_octet;    /* 68 */
-ZEQ_API JsonEncodeHandler _zeq_ej_huge_int;       /* 62 */
-ZEQ_API JsonEncodeHandler _zeq_ej_int;            /* 0, 55 */
-ZEQ_API JsonEncodeHandler _zeq_ej_link_objid;     /* 27 */
-ZEQ_API JsonEncodeHandler _zeq_ej_link_seqof;     /* 15, 18, 47, 48, 76, 77 */
-ZEQ_API JsonEncodeHandler _zeq_ej_mixed_real;     /* 60 */
-ZEQ_API JsonEncodeHandler _zeq_ej_nlltrm_char;    /* 24, 78 */
-ZEQ_API JsonEncodeHandler _zeq_ej_not_supported;  /* any: the same as none */
-ZEQ_API JsonEncodeHandler _zeq_ej_null;           /* 5 */
-ZEQ_API JsonEncodeHandler _zeq_ej_opentype;       /* 51, 64, 65 */
-ZEQ_API JsonEncodeHandler _zeq_ej_pad_bit;        /* 1, 2 */
-ZEQ_API JsonEncodeHandler _zeq_ej_pad_char;       /* 22 */
-ZEQ_API JsonEncodeHandler _zeq_ej_real;           /* 7 */
-ZEQ_API JsonEncodeHandler _zeq_ej_seq;            /* 11, 12, 56, 57 */
-ZEQ_API JsonEncodeHandler _zeq_ej_unbnd_any;      /* 10, as the JSON text that it holds */
-ZEQ_API JsonEncodeHandler _zeq_ej_unbnd_bit;      /* 3, 4 */
-ZEQ_API JsonEncodeHandler _zeq_ej_unbnd_char;     /* 23, 25 */
-ZEQ_API JsonEncodeHandler _zeq_ej_unbnd_objid;    /* 26, 28 */
-ZEQ_API JsonEncodeHandler _zeq_ej_unbnd_octet;    /* 20, 21; 10 in hexadecimal */
-ZEQ_API JsonEncodeHandler _zeq_ej_unbnd_seqof;    /* 14, 16, 17, 19 */
-ZEQ_API JsonEncodeHandler _zeq_ej_utc_time;       /* 29, 30 */
+ZEQ_API JsonEncodeHandler _zeq_ej_4byte_char;    /* 53, 54 */
+ZEQ_API JsonEncodeHandler _zeq_ej_bool;          /* 8 */
+ZEQ_API JsonEncodeHandler _zeq_ej_char_real;     /* 59 */
+ZEQ_API JsonEncodeHandler _zeq_ej_choice;        /* 13 */
+ZEQ_API JsonEncodeHandler _zeq_ej_containing;    /* 75 */
+ZEQ_API JsonEncodeHandler _zeq_ej_encoded_objid; /* 63, 74 */
+ZEQ_API JsonEncodeHandler _zeq_ej_enum;          /* 6, 58 */
+ZEQ_API JsonEncodeHandler _zeq_ej_fixed_octet;   /* 68 */
+ZEQ_API JsonEncodeHandler _zeq_ej_huge_int;      /* 62 */
+ZEQ_API JsonEncodeHandler _zeq_ej_int;           /* 0, 55 */
+ZEQ_API JsonEncodeHandler _zeq_ej_link_objid;    /* 27 */
+ZEQ_API JsonEncodeHandler _zeq_ej_link_seqof;    /* 15, 18, 47, 48, 76, 77 */
+ZEQ_API JsonEncodeHandler _zeq_ej_mixed_real;    /* 60 */
+ZEQ_API JsonEncodeHandler _zeq_ej_nlltrm_char;   /* 24, 78 */
+ZEQ_API JsonEncodeHandler _zeq_ej_not_supported; /* any: the same as none */
+ZEQ_API JsonEncodeHandler _zeq_ej_null;          /* 5 */
+ZEQ_API JsonEncodeHandler _zeq_ej_opentype;      /* 51, 64, 65 */
+ZEQ_API JsonEncodeHandler _zeq_ej_pad_bit;       /* 1, 2 */
+ZEQ_API JsonEncodeHandler _zeq_ej_pad_char;      /* 22 */
+ZEQ_API JsonEncodeHandler _zeq_ej_real;          /* 7 */
+ZEQ_API JsonEncodeHandler _zeq_ej_seq;           /* 11, 12, 56, 57 */
+ZEQ_API JsonEncodeHandler _zeq_ej_unbnd_any;     /* 10, as the JSON text that it holds */
+ZEQ_API JsonEncodeHandler _zeq_ej_unbnd_bit;     /* 3, 4 */
+ZEQ_API JsonEncodeHandler _zeq_ej_unbnd_char;    /* 23, 25 */
+ZEQ_API JsonEncodeHandler _zeq_ej_unbnd_objid;   /* 26, 28 */
+ZEQ_API JsonEncodeHandler _zeq_ej_unbnd_octet;   /* 20, 21; 10 in hexadecimal */
+ZEQ_API JsonEncodeHandler _zeq_ej_unbnd_seqof;   /* 14, 16, 17, 19 */
+ZEQ_API JsonEncodeHandler _zeq_ej_utc_time;      /* 29, 30 */
 
 #ifdef __cplusplus
 }

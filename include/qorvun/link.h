@@ -42,8 +42,8 @@ ZEQ_API void zeqSetExtParms(ZeqGlobal *world, ExtParmsBlock *block);
 enum { ZEQ_OBJECT_SET_EXTENSIBLE = 0x4 };
 ZEQ_API void zeqInitObjectSetInfo(ZeqGlobal *world, uint8_t *flags);
 
-/* Two names for one table: the functions that name records refer to by number. A call that runs meanwhile goes
- * on with the new ones. */
+/* Two names for one table: the functions that name records refer to by number. A call that runs meanwhile
+ * goes on with the new ones. */
 ZEQ_API void zeqInitUserFunctions(ZeqGlobal *world, UserFunctionTable *table);
 ZEQ_API void zeqInitPrintFunctions(ZeqGlobal *world, UserFunctionTable *table);
 

@@ -171,9 +171,9 @@ typedef struct StackMemory {
 
 /* Functions that an application may hang on its world. `decode` stands in for zeqDecode on a contained value
  * or an open type, under the rules of the contents. When it calls zeqDecode with the `value` that it was
- * given, that call decodes a part of the outer value; any other is a call of its own, under these rules unless
- * it sets others, and what it has made stays allocated when the outer decoding fails later. PER's decoders
- * call none of these functions, and clear `userHookTable`. */
+ * given, that call decodes a part of the outer value; any other is a call of its own, under these rules
+ * unless it sets others, and what it has made stays allocated when the outer decoding fails later. PER's
+ * decoders call none of these functions, and clear `userHookTable`. */
 typedef struct UserHookTable {
     int (*error)(ZeqGlobal *world, int rowOrCode, const void *argument);
     void (*walk)(ZeqGlobal *world, void **value, const TypeRecord *type);

@@ -6,7 +6,7 @@
 typedef enum ReturnCode {
     /* Any call */
     ZEQ_SUCCESS = 0,
-    ZEQ_BUFFER_TOO_SMALL = 1, /* the caller's */
+    ZEQ_BUFFER_TOO_SMALL = 1, /* the caller's, or the limit under RESTRAIN */
     ZEQ_BAD_PDU_NUMBER = 3,
     ZEQ_BAD_ARGUMENT = 6,
     ZEQ_OUT_OF_MEMORY = 8,
@@ -14,8 +14,8 @@ typedef enum ReturnCode {
     ZEQ_MEMORY_FAULT = 14, /* under TRAPPING */
     ZEQ_BAD_CONTROL_TABLE = 15,
     ZEQ_INTERNAL_ERROR = 18, /* also: under BER a value is longer than the one around it */
-    ZEQ_NOT_SUPPORTED = 25, /* also: the type's handler was not linked */
-    ZEQ_OUT_OF_RANGE = 33,  /* an argument */
+    ZEQ_NOT_SUPPORTED = 25,  /* also: the type's handler was not linked */
+    ZEQ_OUT_OF_RANGE = 33,   /* an argument */
 
     /* Starting a world, linking and choosing rules */
     ZEQ_INCOMPATIBLE_TABLE = 7,

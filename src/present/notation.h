@@ -29,7 +29,7 @@ inline std::span<const uint8_t> octets_of(const StringView& string) {
 inline uint64_t number_of(const ValueRef& value) {
     const unsigned width = value.type->fieldWidth;
     return is_unsigned(value.type.kind()) ? zeq_get_uint(value.place, width)
-                                   : static_cast<uint64_t>(zeq_get_int(value.place, width));
+                                          : static_cast<uint64_t>(zeq_get_int(value.place, width));
 }
 template <class Text>
 void add_number(Text& text, const ValueRef& value) {

@@ -5,14 +5,14 @@
 
 static int allocations;
 
-static void *count_and_allocate(uint64_t size) {
+static void* count_and_allocate(uint64_t size) {
     ++allocations;
     return malloc(size);
 }
 
 int asn1chop = 20;
 const int zeqDefaultEncodingRules = ZEQ_DER;
-void *(*mallocp)(uint64_t size) = count_and_allocate;
+void* (*mallocp)(uint64_t size) = count_and_allocate;
 
 int main(void) {
     ZeqGlobal world;
