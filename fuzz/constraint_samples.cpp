@@ -71,7 +71,7 @@ void add_structures(std::vector<Sample>& all) {
         {{"code", integer(), test::unique}, {"level", integer(), default_("0")}, {"type", type_field()}});
     const auto objects = object_set(coded, {"{code 1, type Digit}", "{code 2, level 5, type Word}"});
     const auto related = [&](const char* field) {
-        return is::related({objects, field, "code", "key"}, CK_RELATION_SUBSCOPE_FIELD);
+        return is::related({objects, field, "code", "key"}, ZEQ_CK_RELATION_SUBSCOPE_FIELD);
     };
     const Type field = sequence("Field", {{"level", integer().where(related("level"))},
                                           {"key", integer().where(is::in_table(objects, "code"))},

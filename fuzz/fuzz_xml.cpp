@@ -142,7 +142,6 @@ private:
             reader_.zeqEXDGetLexCollapse();
             text += std::to_string(reader_.position().line) + std::to_string(reader_.position().column);
             if (mode_ == WsMode::Remove) text += name_of(reader_.zeqEXDReadName());
-            text += std::to_string(reader_.zeqEXDGetCharUnicode(mode_));
             text += reader_.take_token();
             text += reader_.take_text(mode_);
             if (reader_.item() == XmlItem::EndTag) break;

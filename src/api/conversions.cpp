@@ -78,10 +78,10 @@ uint32_t zeqGetXMLEncodingRules(ZeqGlobal* record) {
     World* const world = world_of(record);
     if (!world) return ZEQ_BAD_ARGUMENT;
     if (world->xmlConversionRules) return world->xmlConversionRules;
-    constexpr std::pair<LinkedBit, uint32_t> kPreferred[] = {
-        {LinkedBit::Exer, ZEQ_EXER}, {LinkedBit::Xer, ZEQ_XER}, {LinkedBit::Cxer, ZEQ_CXER}};
+    constexpr std::pair<uint32_t, uint32_t> kPreferred[] = {
+        {ZEQ_BUILT_FOR_EXER, ZEQ_EXER}, {ZEQ_BUILT_FOR_XER, ZEQ_XER}, {ZEQ_BUILT_FOR_CXER, ZEQ_CXER}};
     for (const auto& [linked, rules] : kPreferred)
-        if (linked_rules(*world) & bit(linked)) return world->xmlConversionRules = rules;
+        if (linked_rules(*world) & linked) return world->xmlConversionRules = rules;
     return kNoRules;
 }
 

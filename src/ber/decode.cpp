@@ -41,7 +41,8 @@ void Decoder::decode_PDU() {
     const uint8_t* const start = position_;
     Header header = read_header(start, inputEnd_);
     if (messageEnd_ == kNotRead)
-        messageEnd_ = header.extent.is(Form::Indefinite) ? kIndefiniteMessage : address(header.extent.end);
+        messageEnd_ =
+            header.extent.is(Encoding::Indefinite) ? kIndefiniteMessage : address(header.extent.end);
     if (tagTells) {
         const ControlTable& table = *schema_.table;
         call_.pdunum = static_cast<int>(find_tag(table.tagTable + table.tagLookup, header.extent.tag()));
@@ -74,9 +75,9 @@ Decoder::Target Decoder::outermost(const TypeRef& type, void** value) {
 Extent Decoder::pdu_extent(const TypeRef& type, Extent extent) {
     const auto tags = type.tags();
     if (world_.mode.callFlags & IGNORE_PDU_TAG) {
-        if (tags.size() != 1 || can_be_segmented(type) || extent.is(Form::Indefinite)) return extent;
+        if (tags.size() != 1 || can_be_segmented(type) || extent.is(Encoding::Indefinite)) return extent;
         return {extent.end, extent.tag(),
-                constructed_kind(type.kind()) ? Form::Constructed : Form::Primitive};
+                constructed_kind(type.kind()) ? Encoding::Constructed : Encoding::Primitive};
     }
     if (!tags.empty() && tags[0] != extent.tag())
         fail(world_, Row::PduTagMismatch, TagPair{extent.tag(), tags[0]});

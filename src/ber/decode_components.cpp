@@ -97,7 +97,7 @@ const uint8_t* Decoder::decode_components(Target target, const uint8_t* at, Exte
         mark_present(*next, place, type.fieldWidth);
     }
 
-    if (at == extent.end && !extent.is(Form::Indefinite) && at != cutEnd_) {
+    if (at == extent.end && !extent.is(Encoding::Indefinite) && at != cutEnd_) {
         constexpr unsigned kLookedAt = ZEQ_FIELD_ADDITION | ZEQ_FIELD_IN_GROUP | ZEQ_FIELD_REFERENCED;
         const FieldRecord* const last = first + type.count;
         const FieldRecord* rest = next;
@@ -121,8 +121,8 @@ const FieldRecord* Decoder::find_due(const TypeRecord& type, const FieldRecord* 
     for (; next != end; ++next) {
         const DecodePlan& plan = plans_.known(next->type);
         if (!plan.firstIdentifier) {
-            const bool begins = plan.form == Plan::Form::Any ||
-                                (plan.form == Plan::Form::Choice && plan.alternatives[identifier]);
+            const bool begins =
+                plan.form == Form::Any || (plan.form == Form::Choice && plan.alternatives[identifier]);
             return begins && !isSet ? next : nullptr;
         }
         if (((plan.firstIdentifier ^ identifier) & ~kConstructed) == 0) return next;
@@ -137,7 +137,7 @@ const uint8_t* Decoder::decode_due(Target component, const uint8_t* at, const ui
     if (const uint8_t* const behind = decode_usual(component, at, limit)) return behind;
     Header header;
     if (!read_usual_header(at, limit, header)) return nullptr;
-    if (component.plan->form == Plan::Form::Any) {
+    if (component.plan->form == Form::Any) {
         position_ = at;
         if (const uint8_t* const behind = decode_usual_string(component, at, header.extent.end))
             return behind;
@@ -315,7 +315,7 @@ uint64_t count_elements(const uint8_t* at, const Extent& extent) {
     uint64_t count = 0;
     for (; at != extent.end; ++count) {
         if (extent.end - at < 2 || (at[0] & kLongForm) == kLongForm) return kNone;
-        if (at[0] == 0) return at[1] == 0 && extent.is(Form::Indefinite) ? count : kNone;
+        if (at[0] == 0) return at[1] == 0 && extent.is(Encoding::Indefinite) ? count : kNone;
         uint64_t length = at[1];
         at += 2;
         if (length >= kIndefinite) {
@@ -326,7 +326,7 @@ uint64_t count_elements(const uint8_t* at, const Extent& extent) {
         if (length > static_cast<uint64_t>(extent.end - at)) return kNone;
         at += length;
     }
-    return extent.is(Form::Indefinite) ? kNone : count;
+    return extent.is(Encoding::Indefinite) ? kNone : count;
 }
 
 }  // namespace
@@ -345,7 +345,7 @@ const uint8_t* Decoder::decode_elements(Target target, const uint8_t* at, Extent
     const DecodePlan& element = plans_.known(target.type().first);
     uint64_t kept = 0;
     for (const uint64_t counted = count == kNone ? 0 : std::min(count, limit); kept != counted; ++kept) {
-        if (*at != element.firstIdentifier && element.form != Plan::Form::Choice) break;
+        if (*at != element.firstIdentifier && element.form != Form::Choice) break;
         ++frame.number;
         const Target place{&element, elements.add().place};
         const uint8_t* const behind = decode_usual(place, at, extent.end);

@@ -12,7 +12,7 @@ namespace qorvun::ber {
 
 // Inside an indefinite length, levels are only counted.
 const uint8_t* Decoder::skip_type(const uint8_t* at, const Extent& extent) {
-    if (!extent.is(Form::Indefinite)) return extent.end;
+    if (!extent.is(Encoding::Indefinite)) return extent.end;
     for (size_t open = 1; open > 0;) {
         if (at_end_of_contents(at, extent.end)) {
             at += 2;
@@ -20,7 +20,7 @@ const uint8_t* Decoder::skip_type(const uint8_t* at, const Extent& extent) {
             continue;
         }
         const Header inner = read_header(at, extent.end);
-        const bool isIndefinite = inner.extent.is(Form::Indefinite);
+        const bool isIndefinite = inner.extent.is(Encoding::Indefinite);
         at = isIndefinite ? inner.contents : inner.extent.end;
         open += isIndefinite;
     }

@@ -49,7 +49,7 @@ Header Decoder::read_segment(const TypeRef& type, const uint8_t* at, const uint8
     const Header segment = read_header(at, limit);
     if (segment.extent.tag() != tag) report(world_, Row::TagMismatch, TagPair{segment.extent.tag(), tag});
     if (world_.mode.tracing) trace_segment(type, at, segment, depth);
-    const bool isNested = !segment.extent.is(Form::Primitive);
+    const bool isNested = !segment.extent.is(Encoding::Primitive);
     if (isNested && world_.constructedLimit && depth >= world_.constructedLimit)
         fail(world_, Row::StringNestingExceeded);
     return segment;
@@ -59,7 +59,7 @@ Header Decoder::read_segment(const TypeRef& type, const uint8_t* at, const uint8
 // around the current one wait in work memory, so that no nesting is too deep for the stack.
 Decoder::Joined Decoder::join_segments(const TypeRef& type, const uint8_t* at, Extent extent, size_t depth) {
     const bool isBits = type.family() == Family::BitString;
-    const bool mayHoldNothing = world_.mode.relaxed || extent.is(Form::Indefinite) || at == extent.end;
+    const bool mayHoldNothing = world_.mode.relaxed || extent.is(Encoding::Indefinite) || at == extent.end;
     WorkVec<uint8_t> joined(world_, 64);
     WorkVec<Extent> outer(world_);
     if (isBits) joined.push_back(0);
@@ -73,7 +73,7 @@ Decoder::Joined Decoder::join_segments(const TypeRef& type, const uint8_t* at, E
         }
         const Header segment = read_segment(type, at, extent.end, depth + outer.size() + 1);
         at = segment.contents;
-        if (!segment.extent.is(Form::Primitive)) {
+        if (!segment.extent.is(Encoding::Primitive)) {
             outer.push_back(extent);
             extent = segment.extent;
             continue;
@@ -285,14 +285,14 @@ const uint8_t* Decoder::read_segments(const TypeRef& type, const uint8_t* at, Ex
         if (isTerminated && memchr(contents.data(), 0, contents.size())) report(world_, Row::EmbeddedNull);
         segments.push_back(isBits ? bits_of(contents) : StringView(contents.data(), contents.size(), 1));
     };
-    if (extent.is(Form::Primitive)) {
+    if (extent.is(Encoding::Primitive)) {
         add({at, extent.end});
         return extent.end;
     }
     if (!can_be_segmented(type)) fail(world_, Row::PrimitiveExpected);
     while (has_more(at, extent)) {
         const Header segment = read_segment(type, at, extent.end, 1);
-        const Joined joined = segment.extent.is(Form::Primitive)
+        const Joined joined = segment.extent.is(Encoding::Primitive)
                                   ? Joined{{segment.contents, segment.extent.end}, segment.extent.end}
                                   : join_segments(type, segment.contents, segment.extent, 1);
         add(joined.contents);
@@ -341,9 +341,9 @@ const uint8_t* Decoder::decode_contained(Target target, const uint8_t* at, Exten
     const TypeRef& type = contained.string().type;
     trace(type, at, extent);
     const bool decodes = decodes_contained(world_, contained);
-    const Joined string = extent.is(Form::Primitive) ? Joined{{at, extent.end}, extent.end}
-                          : decodes                  ? join_segments(type, at, extent)
-                                                     : join_string(type, at, extent);
+    const Joined string = extent.is(Encoding::Primitive) ? Joined{{at, extent.end}, extent.end}
+                          : decodes                      ? join_segments(type, at, extent)
+                                                         : join_string(type, at, extent);
     const bool isBits = type.family() == Family::BitString;
     if (decodes) {
         const Octets octets = string.contents;

@@ -72,8 +72,9 @@ void Decoder::output_value(const uint8_t* contents, const char* text, const uint
 
 void Decoder::trace_value(TypeRef type, const uint8_t* at, const Extent& extent, uint64_t limit) {
     const bool isUntagged = wrappers_of(type) == 0;
-    const char* const text =
-        extent.is(Form::Primitive) && !isUntagged ? text_in_place(type, {at, extent.end}, limit) : nullptr;
+    const char* const text = extent.is(Encoding::Primitive) && !isUntagged
+                                 ? text_in_place(type, {at, extent.end}, limit)
+                                 : nullptr;
     output_value(isUntagged ? position_ : at, text);
 }
 
@@ -85,11 +86,11 @@ void Decoder::trace_encoding(const TypeRef& type, const uint8_t* at, Octets enco
 void Decoder::trace_segment(const TypeRef& type, const uint8_t* start, const Header& segment, size_t depth) {
     const TraceLevel level = read_level(start);
     const Octets octets(segment.contents, segment.extent.end);
-    output_line(world_,
-                {.fieldKind = TraceFieldKind::Segment,
-                 .nestedLevel = trace_level() + static_cast<unsigned>(depth) - 1,
-                 .levels = {&level, 1},
-                 .text = segment.extent.is(Form::Primitive) ? segment_text(world_, type, octets) : nullptr});
+    output_line(world_, {.fieldKind = TraceFieldKind::Segment,
+                         .nestedLevel = trace_level() + static_cast<unsigned>(depth) - 1,
+                         .levels = {&level, 1},
+                         .text = segment.extent.is(Encoding::Primitive) ? segment_text(world_, type, octets)
+                                                                        : nullptr});
 }
 
 void Decoder::trace_skipped(const uint8_t* start) {
@@ -128,8 +129,8 @@ const char* Decoder::text_in_place(const TypeRef& type, Octets contents, uint64_
     const bool isBits = type.family() == Family::BitString;
     const bool isString =
         isBits || type.family() == Family::OctetString || type.family() == Family::CharString;
-    const Octets octets = contents.subspan(isBits && !contents.empty());
-    const uint64_t kept = octet_count_of(limit, !isBits);
+    const Octets octets = contents.subspan(isBits && !contents.empty() ? 1 : 0);  // without the count of bits
+    const uint64_t kept = octet_count_of(limit, isBits ? 0 : 1);
     const bool isCut = extensible(type.record()) || (isBits && has_named_bits(type.record()));
     if (!isString || type.traits().unit > 1 || !isCut || octets.size() <= kept)
         return text_of(type, contents);

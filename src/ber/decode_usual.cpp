@@ -18,7 +18,7 @@ const uint8_t* Decoder::decode_usual_number(Target target, const uint8_t* at, co
     const auto number = static_cast<int64_t>(left_aligned({at, size}));
     const int64_t firstNineBits = number >> 55;
     if (size > 1 && (firstNineBits == 0 || firstNineBits == -1)) return nullptr;  // X.690 8.3.2
-    if (number < 0 && plan.form == Plan::Form::Unsigned) return nullptr;
+    if (number < 0 && plan.form == Form::Unsigned) return nullptr;
     uint8_t* const place = plan.behindPointer ? place_behind_pointer(target) : target.place;
     put_uint(place, plan.fieldWidth, static_cast<uint64_t>(number >> (64 - 8 * size)));
     return end;
@@ -35,13 +35,13 @@ const uint8_t* Decoder::decode_usual_string(Target target, const uint8_t* at, co
     };
     uint8_t* place = target.place;
     uint8_t* room;
-    if (plan.form == Plan::Form::Terminated) {
+    if (plan.form == Form::Terminated) {
         if (size >= plan.limit || holds_nul({at, size}, inputEnd_)) return nullptr;
         room = place;
         if (plan.behindPointer) store(place, room = own_room(size + 1));
         room[size] = 0;
     } else {
-        const bool isInPlace = plan.form == Plan::Form::OctetsInPlace;
+        const bool isInPlace = plan.form == Form::OctetsInPlace;
         if (size - 1 >= plan.limit || (plan.behindPointer && isInPlace)) return nullptr;
         if (plan.behindPointer) place = place_behind_pointer(target);
         room = place + plan.dataOffset;
@@ -53,7 +53,6 @@ const uint8_t* Decoder::decode_usual_string(Target target, const uint8_t* at, co
 }
 
 const uint8_t* Decoder::decode_usual(Target target, const uint8_t* at, const uint8_t* limit) {
-    using Form = Plan::Form;
     const DecodePlan& plan = *target.plan;
     if (plan.form < Form::Choice || limit - at < 2) return nullptr;
     auto size = static_cast<uint64_t>(static_cast<int8_t>(at[1]));  // huge for longer forms
@@ -79,8 +78,9 @@ const uint8_t* Decoder::decode_usual(Target target, const uint8_t* at, const uin
                                          : decode_elements(target, at + 2, extent);
     }
     if (plan.form <= Form::Unsigned) return decode_usual_number(target, at + 2, end);
-    if (plan.behindPointer || at[1] != (plan.form == Form::Boolean)) return nullptr;
-    if (at[1]) *target.place = at[2] != 0;
+    const uint8_t length = plan.form == Form::Boolean ? 1 : 0;  // or it is NULL
+    if (plan.behindPointer || at[1] != length) return nullptr;
+    if (length) *target.place = at[2] != 0;
     return end;
 }
 

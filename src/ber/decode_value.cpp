@@ -6,7 +6,8 @@ namespace qorvun::ber {
 Decoder::Joined Decoder::traced_contents(Target target, const uint8_t* at, Extent extent) {
     const TypeRef type = type_of(target);
     if (world_.mode.tracing) trace_value(type, at, extent, limit_of(slot_of(target)));
-    return extent.is(Form::Primitive) ? Joined{{at, extent.end}, extent.end} : join_string(type, at, extent);
+    return extent.is(Encoding::Primitive) ? Joined{{at, extent.end}, extent.end}
+                                          : join_string(type, at, extent);
 }
 
 // Every case is a jump: this function needs no registers of its own.
@@ -75,7 +76,7 @@ const uint8_t* Decoder::decode_tagged(Target target, size_t tag, const uint8_t* 
     if (is_fixed_open_type(type.kind())) tags = tags.first(std::min(tags.size(), wrappers_of(type)));
     // A level that the next one fills has nothing to close.
     Header inner;
-    while (tag < tags.size() && extent.is(Form::Constructed) && extent.end != cutEnd_ &&
+    while (tag < tags.size() && extent.is(Encoding::Constructed) && extent.end != cutEnd_ &&
            read_usual_header(at, extent.end, inner) && inner.extent.tag() == tags[tag] &&
            inner.extent.end == extent.end) {
         at = inner.contents;
@@ -102,7 +103,7 @@ Header Decoder::read_wrapped(const TypeRef& type, uint16_t tag, const uint8_t* a
 
 const uint8_t* Decoder::close_wrapper(const uint8_t* contents, const uint8_t* at, const Extent& extent,
                                       size_t level) {
-    if (!extent.is(Form::Indefinite)) {
+    if (!extent.is(Encoding::Indefinite)) {
         // However the input may go on, no second value belongs here.
         if (at != extent.end || contents == cutContents_) fail(world_, Row::InconsistentLengths);
         if (at == cutEnd_) too_short(at, 1);

@@ -99,12 +99,12 @@ private:
     // ---- levels
 
     void require_constructed(const Extent& extent) {
-        if (extent.is(Form::Primitive)) fail(world_, Row::ConstructedExpected);
+        if (extent.is(Encoding::Primitive)) fail(world_, Row::ConstructedExpected);
     }
     // Behind a constructed value that has no more contents. `level` counts from the value's first identifier.
     static constexpr size_t kInnermost = SIZE_MAX;
     const uint8_t* close_level(const uint8_t* at, const Extent& extent, size_t level = kInnermost) {
-        if (!extent.is(Form::Indefinite)) return at;
+        if (!extent.is(Encoding::Indefinite)) return at;
         if (world_.mode.tracing) trace_end_of_contents(level);
         return at + 2;
     }
@@ -120,7 +120,7 @@ private:
     template <auto Decode>
     [[gnu::noinline]] const uint8_t* decode_simple(Target target, const uint8_t* at, Extent extent) {
         const Frame frame(world_, target.plan->type);
-        if (extent.is(Form::Primitive) && !world_.mode.tracing) [[likely]] {
+        if (extent.is(Encoding::Primitive) && !world_.mode.tracing) [[likely]] {
             (this->*Decode)(target, {at, extent.end});
             return extent.end;
         }

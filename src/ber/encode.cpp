@@ -16,7 +16,7 @@ bool uses_indefinite_lengths(const World& world, uint32_t flags, const TypeRecor
         case ZEQ_CER:
             return true;
         default:
-            return flags & INDEFINITE ? true : flags & DEFINITE ? false : !written_backwards(type);
+            return flags & INDEFINITE ? true : flags & DEFINITE ? false : !has_definite_lengths(type);
     }
 }
 

@@ -64,7 +64,7 @@ constexpr size_t kLongestHeaders = 20;
 
 [[gnu::always_inline]] inline uint8_t* Encoder::encode_further(unsigned type, uint8_t* place, uint8_t* at) {
     const Plan& plan = plans_[type];
-    if (plan.form != Plan::Form::Record || plan.behindPointer) return encode_other(type, place, at);
+    if (plan.form != Form::Record || plan.behindPointer) return encode_other(type, place, at);
     uint8_t* const start = plan.isFlat ? encode_flat(plan, type, place, at) : nullptr;
     return start ? start : encode_record(type, place, at);
 }
@@ -77,8 +77,8 @@ constexpr size_t kLongestHeaders = 20;
 uint8_t* Encoder::encode_other(unsigned type, uint8_t* place, uint8_t* at) {
     const Plan& plan = plans_.known(type);
     uint8_t* const value = plan.behindPointer ? load<uint8_t*>(place) : place;
-    if (value && plan.form == Plan::Form::Record) return encode_record(type, value, at);
-    if (value && plan.form == Plan::Form::Array)
+    if (value && plan.form == Form::Record) return encode_record(type, value, at);
+    if (value && plan.form == Form::Array)
         return encode_array(type, {schema_.type(type), value, !plan.behindPointer}, at);
     return encode_type({schema_.type(type), place, true}, at);
 }

@@ -183,7 +183,7 @@ inline Encoder::Encoder(World& world, Output& out, bool indefinite)
 inline uint8_t* Encoder::encode_whole(const ValueRef& value, uint8_t* at) {
     const unsigned type = value.type.index();
     const Plan& plan = plans_.known(type);
-    if (plan.form != Plan::Form::Record || !value.place) return encode_type(value, at);
+    if (plan.form != Form::Record || !value.place) return encode_type(value, at);
     return plan.behindPointer ? encode_other(type, value.place, at) : encode_record(type, value.place, at);
 }
 
@@ -213,7 +213,6 @@ inline uint8_t* copy_usual(const Plan& type, const uint8_t* octets, uint64_t cou
 
 [[gnu::always_inline]] inline uint8_t* Encoder::encode_usual(unsigned type, uint8_t* place, uint8_t* at) {
     constexpr size_t kRoom = kUsualLength + 8;  // two identifiers and lengths, and what write_signed() needs
-    using Form = Plan::Form;
     const Plan& plan = plans_[type];
     if (plan.form < Form::Integer || !out_.has_room_before(at, kRoom)) return nullptr;
     if (plan.behindPointer && !(place = load<uint8_t*>(place))) return nullptr;

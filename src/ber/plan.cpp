@@ -10,8 +10,6 @@ namespace qorvun::ber {
 
 namespace {
 
-using Form = Plan::Form;
-
 // Tables list the root of a SET in the order of its tags (X.690 10.3), but an untagged component has none.
 bool lies_sorted(const TypeRef& set) {
     int earlier = -1;

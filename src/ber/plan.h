@@ -6,23 +6,24 @@
 
 namespace qorvun::ber {
 
-struct Plan {
-    enum class Form : uint8_t {
-        Unknown,  // not worked out yet
-        Other,    // each value needs a closer look
-        Any,      // without a tag of its own, and for decoders only
-        Choice,   // likewise
-        Record,   // a SEQUENCE or SET; for encoders, one whose components go out as they lie
-        Array,    // the same of elements
-        Integer,
-        Unsigned,
-        Boolean,
-        Null,
-        Octets,  // a count and an address
-        OctetsInPlace,
-        Terminated,  // a text that ends with NUL
-    };
+// How a type is stored, and what is usual of it.
+enum class Form : uint8_t {
+    Unknown,  // not worked out yet
+    Other,    // each value needs a closer look
+    Any,      // without a tag of its own, and for decoders only
+    Choice,   // likewise
+    Record,   // a SEQUENCE or SET; for encoders, one whose components go out as they lie
+    Array,    // the same of elements
+    Integer,
+    Unsigned,
+    Boolean,
+    Null,
+    Octets,  // a count and an address
+    OctetsInPlace,
+    Terminated,  // a text that ends with NUL
+};
 
+struct Plan {
     Form form = Form::Unknown;
     bool behindPointer = false;
     bool isUtf8 : 1 = false;
@@ -65,7 +66,7 @@ public:
     const AnyPlan& operator[](unsigned type) const { return plans_[type]; }
 
     const AnyPlan& known(unsigned type) {
-        if (plans_[type].form == Plan::Form::Unknown) [[unlikely]]
+        if (plans_[type].form == Form::Unknown) [[unlikely]]
             work_out(type);
         return plans_[type];
     }

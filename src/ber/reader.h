@@ -13,7 +13,8 @@
 
 namespace qorvun::ber {
 
-enum class Form : uint8_t { Primitive, Constructed, Indefinite };
+// Of contents (X.690 8.1.1.1 and 8.1.3.6).
+enum class Encoding : uint8_t { Primitive, Constructed, Indefinite };
 
 // What an identifier and a length say about the contents that follow. Two words, so that it stays in
 // registers.
@@ -21,11 +22,11 @@ class Extent {
 public:
     Extent() = default;
     Extent(const uint8_t* contentsEnd, uint32_t tagAndForm) : end(contentsEnd), tagAndForm_(tagAndForm) {}
-    Extent(const uint8_t* contentsEnd, uint16_t tagWord, Form contentsForm)
-        : end(contentsEnd), tagAndForm_(tagWord | uint64_t{static_cast<uint8_t>(contentsForm)} << 16) {}
+    Extent(const uint8_t* contentsEnd, uint16_t tagWord, Encoding encoding)
+        : end(contentsEnd), tagAndForm_(tagWord | uint64_t{static_cast<uint8_t>(encoding)} << 16) {}
 
     uint16_t tag() const { return static_cast<uint16_t>(tagAndForm_); }
-    bool is(Form form) const { return tagAndForm_ >> 16 == static_cast<uint8_t>(form); }
+    bool is(Encoding form) const { return tagAndForm_ >> 16 == static_cast<uint8_t>(form); }
 
     const uint8_t* end = nullptr;  // of an indefinite length: where the contents end at the latest
 
@@ -38,7 +39,7 @@ inline constexpr auto kShortIdentifiers = [] {
     std::array<uint32_t, 256> table{};
     for (uint32_t octet = 0; octet < 256; ++octet) {
         const uint32_t number = octet & kLongForm, tag = (octet & 0xC0) << 8 | number;
-        const Form form = octet & kConstructed ? Form::Constructed : Form::Primitive;
+        const Encoding form = octet & kConstructed ? Encoding::Constructed : Encoding::Primitive;
         if (tag && number != kLongForm) table[octet] = tag | static_cast<uint32_t>(form) << 16;
     }
     return table;
@@ -96,7 +97,7 @@ protected:
     // Whether another value follows in a constructed one. When the input ends before the message does, one
     // is still to come: reading it tells.
     bool has_more(const uint8_t* at, const Extent& level) const {
-        if (level.is(Form::Indefinite)) [[unlikely]]
+        if (level.is(Encoding::Indefinite)) [[unlikely]]
             return !at_end_of_contents(at, level.end);
         return at != level.end || at == cutEnd_;
     }
@@ -124,16 +125,17 @@ private:
         const uint8_t* contents;
         uint32_t length;
         uint16_t tag;
-        Form form;
+        Encoding form;
     };
 
     static Header expand(const LongHeader& header, const uint8_t* limit) {
-        const uint8_t* const end = header.form == Form::Indefinite ? limit : header.contents + header.length;
+        const uint8_t* const end =
+            header.form == Encoding::Indefinite ? limit : header.contents + header.length;
         return {header.contents, Extent(end, header.tag, header.form)};
     }
     LongHeader read_long_header(const uint8_t* at, const uint8_t* limit);
     uint16_t read_long_tag(const uint8_t*& at, const uint8_t* limit);
-    uint64_t fitting_length(const uint8_t* at, const uint8_t* limit, uint64_t length, Form form);
+    uint64_t fitting_length(const uint8_t* at, const uint8_t* limit, uint64_t length, Encoding form);
 };
 
 }  // namespace qorvun::ber

@@ -95,7 +95,7 @@ void find_missing(const ValueRef& value, Additions which, bool unknownAdditions,
         return is_sent(value.type.schema(), fields[i], value.place, value.type->fieldWidth);
     };
     const auto is_missing = [&](unsigned i) {
-        return !optional_or_default(fields[i]) && &fields[i] != holder && !is_there(i);
+        return mandatory(fields[i]) && &fields[i] != holder && !is_there(i);
     };
     constexpr unsigned none = ~0u;
     unsigned firstMissing = none;

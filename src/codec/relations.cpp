@@ -178,18 +178,18 @@ int open_type_pdu(World& world, const ValueRef& openType) {
     const ConstraintList list = constraints_of(openType.type).passed_over();
     if (!(flags & AUTOMATIC_ENCDEC) || !list) return 0;
     const ConstraintRecord* relation = &list.front();
-    while (!ends_list(*relation) && relation->kind != CK_OPEN_TYPE_PDU &&
-           relation->kind != CK_COMPONENT_RELATION)
+    while (!ends_list(*relation) && relation->kind != ZEQ_CK_OPEN_TYPE_PDU &&
+           relation->kind != ZEQ_CK_COMPONENT_RELATION)
         ++relation;
 
     // Who wants encodings kept gets every open type decoded from its encoding.
     const bool atOnce = !(flags & DONT_FREE_ENCODED);
     Selector selector;
     const Follow* selecting = nullptr;
-    if (relation->kind == CK_OPEN_TYPE_PDU) {
+    if (relation->kind == ZEQ_CK_OPEN_TYPE_PDU) {
         if (atOnce) return checked_pdu(world, static_cast<int64_t>(relation->operand.number));
     } else {
-        if (relation->kind == CK_COMPONENT_RELATION) selector = read_selector(world, *relation);
+        if (relation->kind == ZEQ_CK_COMPONENT_RELATION) selector = read_selector(world, *relation);
         if (!selector.set) return 0;
         selecting = find_referenced(world, selector);
         if (selecting && atOnce) return selected_pdu(world, selector, selecting->address);

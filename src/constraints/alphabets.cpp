@@ -42,7 +42,7 @@ bool checkOptPmtAlpbt(const Check& check, const ConstraintRecord* record) {
         });
     };
 
-    if (record && record->kind == CK_PLANE_ALPHABET) {
+    if (record && record->kind == ZEQ_CK_PLANE_ALPHABET) {
         const auto& plane = *static_cast<const PlaneAlphabet*>(record->operand.address);
         const bool hasPlanes = isUtf8 || type.traits().unit > 1;
         if (!all_among({plane.codes, plane.count}, hasPlanes ? plane.base : 0)) return false;

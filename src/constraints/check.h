@@ -63,10 +63,10 @@ bool check_value_range(const Check& check, const ConstraintRecord& record);
 void note_real(const Check& check, const ValueRef& value, Row ofNumber, Row ofText);
 
 inline bool leaves_out_lower(const ConstraintRecord& range) {
-    return range.kind == CK_VALUE_RANGE_LOWER_OPEN || range.kind == CK_VALUE_RANGE_OPEN;
+    return range.kind == ZEQ_CK_VALUE_RANGE_LOWER_OPEN || range.kind == ZEQ_CK_VALUE_RANGE_OPEN;
 }
 inline bool leaves_out_upper(const ConstraintRecord& range) {
-    return range.kind == CK_VALUE_RANGE_UPPER_OPEN || range.kind == CK_VALUE_RANGE_OPEN;
+    return range.kind == ZEQ_CK_VALUE_RANGE_UPPER_OPEN || range.kind == ZEQ_CK_VALUE_RANGE_OPEN;
 }
 inline bool lies_between(std::partial_ordering toLower, std::partial_ordering toUpper,
                          const ConstraintRecord& range) {

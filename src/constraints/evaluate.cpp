@@ -91,48 +91,48 @@ Answer check_extensible(const Check& check, const ConstraintRecord& record) {
 Answer evaluate(const Check& check, ConstraintList list) {
     const ConstraintRecord& record = list.front();
     switch (record.kind) {
-        case CK_NONE:
+        case ZEQ_CK_NONE:
             return Answer::Silent;
-        case CK_SINGLE_VALUE:
+        case ZEQ_CK_SINGLE_VALUE:
             return answer_of(checkSingleValue(check, record));
-        case CK_CONTAINED_SUBTYPE:
+        case ZEQ_CK_CONTAINED_SUBTYPE:
             return answer_of(check_contained_subtype(check, record));
-        case CK_VALUE_RANGE:
-        case CK_VALUE_RANGE_LOWER_OPEN:
-        case CK_VALUE_RANGE_UPPER_OPEN:
-        case CK_VALUE_RANGE_OPEN:
+        case ZEQ_CK_VALUE_RANGE:
+        case ZEQ_CK_VALUE_RANGE_LOWER_OPEN:
+        case ZEQ_CK_VALUE_RANGE_UPPER_OPEN:
+        case ZEQ_CK_VALUE_RANGE_OPEN:
             return answer_of(check_value_range(check, record));
-        case CK_PERMITTED_ALPHABET:
-        case CK_PLANE_ALPHABET:
+        case ZEQ_CK_PERMITTED_ALPHABET:
+        case ZEQ_CK_PLANE_ALPHABET:
             return answer_of(checkOptPmtAlpbt(check, &record));
-        case CK_MULTI_PLANE_ALPHABET:
+        case ZEQ_CK_MULTI_PLANE_ALPHABET:
             return answer_of(checkMpPmtAlpbt(check, record));
-        case CK_SIZE:
+        case ZEQ_CK_SIZE:
             return answer_of(checkSizeConstraint(check, record));
-        case CK_SINGLE_TYPE:
+        case ZEQ_CK_SINGLE_TYPE:
             return answer_of(checkSingleTypeConstraint(check, record));
-        case CK_FULL_COMPONENTS:
-        case CK_PARTIAL_COMPONENTS:
+        case ZEQ_CK_FULL_COMPONENTS:
+        case ZEQ_CK_PARTIAL_COMPONENTS:
             return answer_of(checkFullMultTypeConstraint(check, record));
-        case CK_NESTED:
+        case ZEQ_CK_NESTED:
             return answer_of(checkType(check, inner_list(check.world.schema, record)));
-        case CK_USER_FUNCTION:
+        case ZEQ_CK_USER_FUNCTION:
             return answer_of(check_user_function(check, record));
-        case CK_TABLE:
+        case ZEQ_CK_TABLE:
             return answer_of(checkTableConstraint(check, record));
-        case CK_COMPONENT_RELATION:
+        case ZEQ_CK_COMPONENT_RELATION:
             return check.checker.relate(check, list) ? Answer::Enough : Answer::AsBefore;
-        case CK_EXTENSIBLE:
+        case ZEQ_CK_EXTENSIBLE:
             return check_extensible(check, record);
-        case CK_OPEN_TYPE_PDU:
+        case ZEQ_CK_OPEN_TYPE_PDU:
             return answer_of(check_open_type_pdu(check, record));
-        case CK_PATTERN:
+        case ZEQ_CK_PATTERN:
             return answer_of(checkPatternConstraint(check, record));
-        case CK_PROPERTY_SETTINGS:
+        case ZEQ_CK_PROPERTY_SETTINGS:
             return answer_of(check_time_settings(check, record));
-        case CK_RECURRENCE_RANGE:
+        case ZEQ_CK_RECURRENCE_RANGE:
             return answer_of(check_recurrence_range(check, record));
-        case CK_DURATION_COMPONENTS:
+        case ZEQ_CK_DURATION_COMPONENTS:
             return answer_of(check_duration_components(check, record));
         default:
             return Answer::Enough;
@@ -175,8 +175,8 @@ bool check_from_relation(const Check& check, ConstraintList list, const ValueRef
 
 bool check_user_constraints(const Check& check, ConstraintList list) {
     return combine(check, list.passed_over(), [](const Check& c, ConstraintList rest) {
-        return rest.front().kind == CK_USER_FUNCTION ? answer_of(check_user_function(c, rest.front()))
-                                                     : Answer::Enough;
+        return rest.front().kind == ZEQ_CK_USER_FUNCTION ? answer_of(check_user_function(c, rest.front()))
+                                                         : Answer::Enough;
     });
 }
 

@@ -32,7 +32,7 @@ public:
           value_(check.value()),
           fields_(value_.type.fields()),
           entries_(components_entries(schema_, record)),
-          isFull_(record.kind == CK_FULL_COMPONENTS) {}
+          isFull_(record.kind == ZEQ_CK_FULL_COMPONENTS) {}
 
     bool of_components() const {
         const FieldRecord* next = fields_.data();
@@ -94,7 +94,7 @@ private:
     bool unlisted_are_absent(const FieldRecord* field, const FieldRecord* end) const {
         for (; isFull_ && field < end; ++field) {
             const auto lists_it = [&](const ComponentsEntry& entry) { return own_field(entry) == field; };
-            if (!removed(*field) && optional_or_default(*field) && is_given(*field) &&
+            if (!removed(*field) && !mandatory(*field) && is_given(*field) &&
                 std::ranges::none_of(entries_, lists_it))
                 return refuse(Row::AbsenceViolated, field);
         }

@@ -38,7 +38,7 @@ struct Test {
 
     Form form = Never;
     bool follows = false;  // the value lies behind a pointer, which must be there
-    bool inPlace = false;  // the contents do not
+    bool inPlace = false;  // the contents lie in the value, and not behind a pointer
     uint8_t width = 0;
     uint16_t dataOffset = 0;
     uint64_t lower = 0;

@@ -99,7 +99,7 @@ public:
 
 private:
     bool is_left_out(const ConstraintRecord& record) const {
-        return !ofSizes_ && record.kind == CK_EXTENSIBLE && !included_ && extensible(type_.record()) &&
+        return !ofSizes_ && record.kind == ZEQ_CK_EXTENSIBLE && !included_ && extensible(type_.record()) &&
                !strict_;
     }
 
@@ -116,41 +116,41 @@ private:
         const Schema& schema = type_.schema();
         ListReader inner = *this;
         switch (record.kind) {
-            case CK_SINGLE_VALUE:
-            case CK_VALUE_RANGE:
+            case ZEQ_CK_SINGLE_VALUE:
+            case ZEQ_CK_VALUE_RANGE:
                 if (type_.family() != Family::Integer || operandType_.family() != Family::Integer) break;
                 return bounds(record, operandType_.kind() == Kind::Integer);
-            case CK_PERMITTED_ALPHABET: {
+            case ZEQ_CK_PERMITTED_ALPHABET: {
                 if (!is_narrow_text(type_)) break;
                 Certain certain = among(octet_alphabet(record));
                 if (const auto builtIn = built_in_alphabet(type_.record()); !builtIn.empty())
                     certain.narrow(among(builtIn));
                 return certain;
             }
-            case CK_SIZE: {
+            case ZEQ_CK_SIZE: {
                 ConstraintList sizes = inner_list(schema, record);
-                const bool isExtensible = sizes.front().kind == CK_EXTENSIBLE;
+                const bool isExtensible = sizes.front().kind == ZEQ_CK_EXTENSIBLE;
                 if (!has_size(type_) || (isExtensible && !strict_)) return Certain{};
                 if (!checkEligibility(operandType_)) break;
                 inner.ofSizes_ = true;
                 return inner.read(isExtensible ? inner_list(schema, sizes.front()) : sizes);
             }
-            case CK_CONTAINED_SUBTYPE:
+            case ZEQ_CK_CONTAINED_SUBTYPE:
                 inner.operandType_ = included_type(schema, record);
                 inner.included_ = true;
                 return constraints_of(inner.operandType_) ? inner.read(constraints_of(inner.operandType_))
                                                           : Certain{};
-            case CK_TABLE: {
+            case ZEQ_CK_TABLE: {
                 const FieldRecord* const field = &schema.field(low_half(record));
                 return Certain{.relation = ComponentRelation{high_half(record), field, field}};
             }
-            case CK_COMPONENT_RELATION:
+            case ZEQ_CK_COMPONENT_RELATION:
                 if (!relation_of(schema, record).component) break;
                 return Certain{.relation = relation_of(schema, record)};
-            case CK_EXTENSIBLE:
+            case ZEQ_CK_EXTENSIBLE:
                 if (is_left_out(record)) break;
                 [[fallthrough]];
-            case CK_NESTED:
+            case ZEQ_CK_NESTED:
                 return read(inner_list(schema, record));
             default:
                 break;
@@ -159,8 +159,8 @@ private:
     }
 
     std::optional<Certain> read_size(const ConstraintRecord& record) const {
-        if (record.kind == CK_NESTED) return read(inner_list(type_.schema(), record));
-        if (record.kind != CK_SINGLE_VALUE && record.kind != CK_VALUE_RANGE) return std::nullopt;
+        if (record.kind == ZEQ_CK_NESTED) return read(inner_list(type_.schema(), record));
+        if (record.kind != ZEQ_CK_SINGLE_VALUE && record.kind != ZEQ_CK_VALUE_RANGE) return std::nullopt;
         return bounds(record, false);
     }
 
@@ -200,7 +200,7 @@ std::optional<Certain> demands_of_list(const TypeRef& type, Manner manner) {
     const ConstraintList list = constraints_of(type).passed_over();
     if (!list) return Certain{};
     if (manner != Manner::UserOnly) return ListReader(type, manner == Manner::Strict).read(list);
-    return list.front().kind == CK_USER_FUNCTION ? std::nullopt : std::optional(Certain{});
+    return list.front().kind == ZEQ_CK_USER_FUNCTION ? std::nullopt : std::optional(Certain{});
 }
 
 // ---- tests

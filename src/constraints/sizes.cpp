@@ -47,9 +47,9 @@ public:
 private:
     bool is_member(const ConstraintRecord& record) const {
         const Schema& schema = check_.world.schema;
-        if (record.kind == CK_NESTED) return satisfies(inner_list(schema, record));
-        if (record.kind == CK_CONTAINED_SUBTYPE) return is_value_of(included_type(schema, record));
-        const bool hasBounds = record.kind == CK_SINGLE_VALUE || record.kind == CK_VALUE_RANGE;
+        if (record.kind == ZEQ_CK_NESTED) return satisfies(inner_list(schema, record));
+        if (record.kind == ZEQ_CK_CONTAINED_SUBTYPE) return is_value_of(included_type(schema, record));
+        const bool hasBounds = record.kind == ZEQ_CK_SINGLE_VALUE || record.kind == ZEQ_CK_VALUE_RANGE;
         if (!hasBounds || operator_of(record) == Operator::Complement) return true;
 
         const TypeRecord& operandType = check_.operandType.record();
@@ -90,7 +90,7 @@ private:
 bool checkSizeConstraint(const Check& check, const ConstraintRecord& record) {
     const Schema& schema = check.world.schema;
     const ConstraintList sizes = inner_list(schema, record);
-    const bool isExtensible = sizes.front().kind == CK_EXTENSIBLE;
+    const bool isExtensible = sizes.front().kind == ZEQ_CK_EXTENSIBLE;
     if (!has_size(check.held.type) || (isExtensible && !check.strict())) return true;
     if (check.operandType.traits().segment != Kind::Skipped) return check.neutral();
 

@@ -47,7 +47,8 @@ void Checker::check_pdu(int64_t pdunum, void* value) {
     checkAll({type, static_cast<uint8_t*>(value)});
 }
 
-// Inline, so that each loop has its own branches to be foreseen and a look-up pays for no frame.
+// Inline: each loop that calls it gets branches of its own, which the processor predicts better, and a value
+// that look_up() settles costs no call.
 [[gnu::always_inline]] inline void Checker::visit(const Plan& plan, uint8_t* place, bool inParent) {
     if (plan.isFlat && plan.passes_flat(place)) return;
     if (plan.inside == Plan::Unplanned) [[unlikely]]

@@ -23,7 +23,7 @@ struct ContextFrame {
     const ContextFrame* parent;
     const TypeRecord* type;              // of the value itself; none in a root frame
     const FieldRecord* child = nullptr;  // the component being worked on, when it has a name
-    int64_t number = 0;                  // of the child, from 1; or the PDU number
+    int64_t number = 0;                  // of the child, from 1 (components under OER: from 0); or the PDU's
     FrameKind kind = FrameKind::Components;
 
     // Its child is a value of that PDU from now on.

@@ -6,27 +6,25 @@ namespace qorvun {
 
 namespace {
 
-using Bit = LinkedBit;
-
-constexpr uint32_t kBerFamily = bit(Bit::Ber) | bit(Bit::Der) | bit(Bit::Cer);
-constexpr uint32_t kCanonicalPer = bit(Bit::Cper) | bit(Bit::Cuper);
-constexpr uint32_t kPerFamily = bit(Bit::PerAligned) | bit(Bit::PerUnaligned) | kCanonicalPer;
-constexpr uint32_t kXerFamily = bit(Bit::Xer) | bit(Bit::Cxer);
-constexpr uint32_t kOerFamily = bit(Bit::Oer) | bit(Bit::Coer);
+constexpr uint32_t kBerFamily = ZEQ_BUILT_FOR_BER | ZEQ_BUILT_FOR_DER | ZEQ_BUILT_FOR_CER;
+constexpr uint32_t kCanonicalPer = ZEQ_BUILT_FOR_CPER | ZEQ_BUILT_FOR_CUPER;
+constexpr uint32_t kPerFamily = ZEQ_BUILT_FOR_PER_ALIGNED | ZEQ_BUILT_FOR_PER_UNALIGNED | kCanonicalPer;
+constexpr uint32_t kXerFamily = ZEQ_BUILT_FOR_XER | ZEQ_BUILT_FOR_CXER;
+constexpr uint32_t kOerFamily = ZEQ_BUILT_FOR_OER | ZEQ_BUILT_FOR_COER;
 
 constexpr Rules kRules[] = {
     {"BER", Coder::Ber, kBerFamily},
     {"PER", Coder::Per, kPerFamily},
     {"PER", Coder::Per, kPerFamily},
-    {"DER", Coder::Ber, bit(Bit::Der)},
+    {"DER", Coder::Ber, ZEQ_BUILT_FOR_DER},
     {"ECN", Coder::Count, 0},
     {"XER", Coder::Xer, kXerFamily},
-    {"CXER", Coder::Xer, bit(Bit::Cxer)},
-    {"CER", Coder::Ber, bit(Bit::Cer)},
-    {"E-XER", Coder::Exer, bit(Bit::Exer)},
+    {"CXER", Coder::Xer, ZEQ_BUILT_FOR_CXER},
+    {"CER", Coder::Ber, ZEQ_BUILT_FOR_CER},
+    {"E-XER", Coder::Exer, ZEQ_BUILT_FOR_EXER},
     {"OER", Coder::Oer, kOerFamily},
-    {"C-OER", Coder::Oer, bit(Bit::Coer)},
-    {"JSON", Coder::Json, bit(Bit::Json)},
+    {"C-OER", Coder::Oer, ZEQ_BUILT_FOR_COER},
+    {"JSON", Coder::Json, ZEQ_BUILT_FOR_JSON},
     {"CPER", Coder::Per, kCanonicalPer},
     {"CUPER", Coder::Per, kCanonicalPer},
 };
@@ -46,25 +44,25 @@ uint32_t linked_rules(const World& world) {
 }
 
 void choose_rules(World& world) {
-    constexpr uint32_t families[] = {kBerFamily, kPerFamily,     kXerFamily,   bit(Bit::Exer),
-                                     kOerFamily, bit(Bit::Json), bit(Bit::Per)};
+    constexpr uint32_t families[] = {kBerFamily, kPerFamily,         kXerFamily,       ZEQ_BUILT_FOR_EXER,
+                                     kOerFamily, ZEQ_BUILT_FOR_JSON, ZEQ_BUILT_FOR_PER};
     constexpr struct {
-        Bit linked;
+        uint32_t linked;
         EncodingRules rules;
-    } preferred[] = {{Bit::Ber, ZEQ_BER},
-                     {Bit::PerAligned, ZEQ_PER_ALIGNED},
-                     {Bit::Cper, ZEQ_CPER},
-                     {Bit::Der, ZEQ_DER},
-                     {Bit::PerUnaligned, ZEQ_PER_UNALIGNED},
-                     {Bit::Cuper, ZEQ_CUPER},
-                     {Bit::Xer, ZEQ_XER},
-                     {Bit::Cxer, ZEQ_CXER},
-                     {Bit::Cer, ZEQ_CER},
-                     {Bit::Exer, ZEQ_EXER},
-                     {Bit::Oer, ZEQ_OER},
-                     {Bit::Coer, ZEQ_COER},
-                     {Bit::Json, ZEQ_JSON},
-                     {Bit::Per, ZEQ_PER_ALIGNED}};
+    } preferred[] = {{ZEQ_BUILT_FOR_BER, ZEQ_BER},
+                     {ZEQ_BUILT_FOR_PER_ALIGNED, ZEQ_PER_ALIGNED},
+                     {ZEQ_BUILT_FOR_CPER, ZEQ_CPER},
+                     {ZEQ_BUILT_FOR_DER, ZEQ_DER},
+                     {ZEQ_BUILT_FOR_PER_UNALIGNED, ZEQ_PER_UNALIGNED},
+                     {ZEQ_BUILT_FOR_CUPER, ZEQ_CUPER},
+                     {ZEQ_BUILT_FOR_XER, ZEQ_XER},
+                     {ZEQ_BUILT_FOR_CXER, ZEQ_CXER},
+                     {ZEQ_BUILT_FOR_CER, ZEQ_CER},
+                     {ZEQ_BUILT_FOR_EXER, ZEQ_EXER},
+                     {ZEQ_BUILT_FOR_OER, ZEQ_OER},
+                     {ZEQ_BUILT_FOR_COER, ZEQ_COER},
+                     {ZEQ_BUILT_FOR_JSON, ZEQ_JSON},
+                     {ZEQ_BUILT_FOR_PER, ZEQ_PER_ALIGNED}};
 
     const uint32_t linked = linked_rules(world);
     const auto isLinked = [linked](uint32_t rules) { return (linked & rules) != 0; };
@@ -72,7 +70,7 @@ void choose_rules(World& world) {
         zeqSetEncodingRules(world.record, static_cast<uint32_t>(zeqDefaultEncodingRules)) == 0)
         return;
     for (const auto& choice : preferred)
-        if (isLinked(bit(choice.linked))) {
+        if (isLinked(choice.linked)) {
             zeqSetEncodingRules(world.record, choice.rules);
             return;
         }
@@ -93,6 +91,6 @@ int zeqSetEncodingRules(ZeqGlobal* record, uint32_t encodingRules) {
     const RuleEntries& entries = world->linked(rules->coder);
     const bool basicPer = encodingRules == ZEQ_PER_ALIGNED || encodingRules == ZEQ_PER_UNALIGNED;
     const bool usable =
-        linked & rules->builtFor ? entries.encode || entries.decode : basicPer && linked & bit(Bit::Per);
+        linked & rules->builtFor ? entries.encode || entries.decode : basicPer && linked & ZEQ_BUILT_FOR_PER;
     return usable ? 0 : ZEQ_RULES_NOT_LINKED;
 }

@@ -2,18 +2,15 @@
 #pragma once
 
 #include "core/world.h"
+#include "qorvun/link.h"
 
 namespace qorvun {
 
 struct Rules {
     const char* name;  // in messages
     Coder coder;
-    uint32_t builtFor;  // an application can use the rules when it was built for any of these
+    uint32_t builtFor;  // ZEQ_BUILT_FOR_...: an application can use the rules when it has any of these
 };
-
-constexpr uint32_t bit(LinkedBit linked) {
-    return uint32_t{1} << static_cast<unsigned>(linked);
-}
 
 // None for ECN and for numbers that name no rules.
 const Rules* find_rules(uint32_t encodingRules);
@@ -40,7 +37,7 @@ constexpr bool is_per(uint64_t encodingRules) {
     return encodingRules == ZEQ_PER_ALIGNED || encodingRules == ZEQ_CPER || is_unaligned(encodingRules);
 }
 
-// What the application was built for, a bit for each LinkedBit.
+// What the application was built for: ZEQ_BUILT_FOR_...
 uint32_t linked_rules(const World& world);
 
 // Puts the rules in force that a new world begins with.

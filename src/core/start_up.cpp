@@ -98,7 +98,8 @@ void free_world(World& world) {
 
 // The rules that a control table was made for, until generated code names them itself.
 void set_built_in_rules(World& world) {
-    constexpr uint32_t ber = 1, per = 2, unalignedPer = 4, der = 8;
+    constexpr uint32_t ber = ZEQ_BUILT_FOR_BER, der = ZEQ_BUILT_FOR_DER, per = ZEQ_BUILT_FOR_PER_ALIGNED,
+                       unalignedPer = ZEQ_BUILT_FOR_PER_UNALIGNED;
     const uint16_t flags = world.schema.table->flags;
     uint32_t rules = ber | per | unalignedPer | der;
     if (flags & ZEQ_TABLE_NO_BER_DER) rules &= ~(ber | der);

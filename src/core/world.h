@@ -230,24 +230,6 @@ struct LinkedHandlers {
     TimeKindHandlerTable oerTimeDecodeHandlers, oerTimeEncodeHandlers;
 };
 
-// Bits of the linked-rules bitmap: what the application was built for.
-enum class LinkedBit : uint8_t {
-    Ber = 0,
-    PerAligned = 1,
-    PerUnaligned = 2,
-    Der = 3,
-    Xer = 4,
-    Cxer = 5,
-    Cer = 7,
-    Exer = 8,
-    Per = 10,
-    Oer = 12,
-    Coer = 13,
-    Json = 14,
-    Cper = 15,
-    Cuper = 16,
-};
-
 struct DebugHooks {
     void (*encodePre)(ZeqGlobal*, int pdunum, void* value, uint32_t* flags, void* output,
                       uint64_t length) = nullptr;
@@ -262,7 +244,7 @@ struct Links {
     RuleEntries entries[static_cast<size_t>(Coder::Count)];
     const uint8_t* linkedRulesMap = nullptr;
     int linkedRulesCount = 0;
-    uint32_t linkedRules = 0;
+    uint32_t linkedRules = 0;  // ZEQ_BUILT_FOR_..., while generated code has no map of its own
     bool derLinked = false;
     bool cerLinked = false;
     UserFunctionTable* userFunctions = nullptr;

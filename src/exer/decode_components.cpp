@@ -74,7 +74,7 @@ public:
 private:
     // ---- components
 
-    bool is_mandatory(unsigned i) const { return !optional_or_default(fields_[i]) && i != plan_.holder; }
+    bool is_mandatory(unsigned i) const { return mandatory(fields_[i]) && i != plan_.holder; }
     bool is_due(unsigned i) const { return !came_.has(i) && is_mandatory(i); }
     uint8_t* place_of(unsigned i) const { return value_.place + fields_[i].offset; }
 
@@ -98,7 +98,7 @@ private:
     void store_list(GatheredList& list) {
         const unsigned i = list.component;
         settle(i);
-        if (list.head.count == 0 && optional_or_default(fields_[i])) return;
+        if (list.head.count == 0 && !mandatory(fields_[i])) return;
         list.zeqEndSofElements(decoder_, place_of(i));
         note_present(world_, value_, fields_[i]);
     }

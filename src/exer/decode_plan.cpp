@@ -167,7 +167,7 @@ Candidates DecodePlans::zeqGetFieldIndex(const TypeRef& type, const ExerTypeInfo
             return {found.first, i};
         } else {
             found.first = i;
-            if (!search.wantsSecond || (inOrder && !optional_or_default(type.fields()[i]))) break;
+            if (!search.wantsSecond || (inOrder && mandatory(type.fields()[i]))) break;
         }
     }
     return found;

@@ -19,9 +19,10 @@ class Decoder;
 class GatheredList;     // exer/decode_lists.h
 struct ComponentOrder;  // exer/decode_components.cpp
 
-// A SEQUENCE, SET or list, as a child without an element sees it that meets an element which is not its own.
-// Under ZEQ_SKIP_UNKNOWN_XML the child ends there only if somebody takes that element. Else it skips it and
-// goes on: what is left of the child would be nobody's, too.
+// What a child that has no element of its own knows of the SEQUENCE, SET or list around it. Under
+// ZEQ_SKIP_UNKNOWN_XML the child may meet an element that it doesn't know. It ends there if a value around it
+// takes the element. If none does, the child skips it and goes on, since nobody would read the rest of the
+// child either.
 class ExdParent {
 public:
     // Whether it, or a value around it, would read the element that is the item, if the child ended here.

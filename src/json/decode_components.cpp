@@ -90,8 +90,7 @@ bool ComponentDecoder::is_absent_member(size_t index) {
     const FieldRecord& field = fields_[index];
     enter(index);
     if (removed(field)) fail(world_, Row::RemovedField);
-    if (in_.token() != Null || !optional_or_default(field) ||
-        state_.description._is_null_possible(type_of(index)))
+    if (in_.token() != Null || mandatory(field) || state_.description._is_null_possible(type_of(index)))
         return false;
     if (world_.mode.tracing) trace_absent(world_, type_of(index));
     return true;
@@ -101,7 +100,7 @@ bool ComponentDecoder::is_absent_member(size_t index) {
 void ComponentDecoder::check_before_unknown() {
     for (size_t i = 0; i < fields_.size(); ++i) {
         const FieldRecord& field = fields_[i];
-        if (!extension_addition(field) || optional_or_default(field) || &field == plan_.holder ||
+        if (!extension_addition(field) || !mandatory(field) || &field == plan_.holder ||
             is_present(field, value_.place, value_.type->fieldWidth))
             continue;
         enter(i);
@@ -138,7 +137,7 @@ void ComponentDecoder::decode_members() {
             fail(world_, Row::FieldRepeated, index + 1);
         }
         came.add(index);
-        if (optional_or_default(fields_[index]) && is_absent_member(index)) continue;
+        if (!mandatory(fields_[index]) && is_absent_member(index)) continue;
         decode_component(index);
         last = Member::Decoded;
         ++decoded;
@@ -154,7 +153,7 @@ void ComponentDecoder::decode_members() {
 
 // Takes the element that the token begins, and tells whether a comma follows it.
 bool ComponentDecoder::decode_position(size_t index) {
-    if (in_.token() != Null || !optional_or_default(fields_[index])) {
+    if (in_.token() != Null || mandatory(fields_[index])) {
         decode_component(index);
     } else if (world_.mode.tracing) {
         enter(index);
@@ -194,7 +193,7 @@ void ComponentDecoder::decode_positions() {
             if (has_element()) {
                 if (i >= groupEnd) groupEnd = end_of_addition(fields_, static_cast<unsigned>(i));
                 mayFollow = decode_position(i);
-            } else if (i < groupEnd && !optional_or_default(fields_[i])) {
+            } else if (i < groupEnd && mandatory(fields_[i])) {
                 enter(i);
                 fail(world_, Row::FieldOmitted, i + 1);
             }

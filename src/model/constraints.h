@@ -1,6 +1,6 @@
 // Constraints as the control table holds them: lists of records, each a kind, an operand, and the operator
 // that joins it to the record behind it. What they mean for a value is the checker's business; here they are
-// only read.
+// only read. The kinds and their operands are those of qorvun/table.h, ZEQ_CK_...
 #pragma once
 
 #include "model/fields.h"
@@ -13,41 +13,8 @@ enum class Operator : uint8_t {
     Intersection = ZEQ_OP_INTERSECTION,  // this record and what follows
     Union = ZEQ_OP_UNION,
     Except = ZEQ_OP_EXCEPT,           // the next record is an excluded set
-    Complement = ZEQ_OP_COMPLEMENT,   // so is this one; of CK_NONE, that is ALL EXCEPT
+    Complement = ZEQ_OP_COMPLEMENT,   // so is this one; of ZEQ_CK_NONE, that is ALL EXCEPT
     PassedOver = ZEQ_OP_PASSED_OVER,  // at the head of a list: for the encoding rules only
-};
-
-// With what reads the operand, which qorvun/table.h describes.
-enum ConstraintKind : uint8_t {
-    CK_NONE = ZEQ_CK_NONE,
-    CK_SINGLE_VALUE = ZEQ_CK_SINGLE_VALUE,                        // address of the value
-    CK_CONTAINED_SUBTYPE = ZEQ_CK_CONTAINED_SUBTYPE,              // included_type()
-    CK_VALUE_RANGE = ZEQ_CK_VALUE_RANGE,                          // bounds_of()
-    CK_PERMITTED_ALPHABET = ZEQ_CK_PERMITTED_ALPHABET,            // octet_alphabet()
-    CK_SIZE = ZEQ_CK_SIZE,                                        // inner_list(), of lengths
-    CK_SINGLE_TYPE = ZEQ_CK_SINGLE_TYPE,                          // inner_list(), for each element
-    CK_FULL_COMPONENTS = ZEQ_CK_FULL_COMPONENTS,                  // components_entries()
-    CK_PARTIAL_COMPONENTS = ZEQ_CK_PARTIAL_COMPONENTS,            // components_entries()
-    CK_NESTED = ZEQ_CK_NESTED,                                    // inner_list()
-    CK_USER_FUNCTION = ZEQ_CK_USER_FUNCTION,                      // address of a UserConstraint
-    CK_PER_RANGE = ZEQ_CK_PER_RANGE,                              // per_bounds()
-    CK_PER_LOWER_BOUND = ZEQ_CK_PER_LOWER_BOUND,                  // per_bounds()
-    CK_TABLE = ZEQ_CK_TABLE,                                      // class field, object set
-    CK_COMPONENT_RELATION = ZEQ_CK_COMPONENT_RELATION,            // relation_of()
-    CK_RELATION_FIELD = ZEQ_CK_RELATION_FIELD,                    // a row: component, class field
-    CK_RELATION_SUBSCOPE_FIELD = ZEQ_CK_RELATION_SUBSCOPE_FIELD,  // the same
-    CK_EXTENSIBLE = ZEQ_CK_EXTENSIBLE,                            // inner_list(), with_additions()
-    CK_OPEN_TYPE_PDU = ZEQ_CK_OPEN_TYPE_PDU,                      // PDU number
-    CK_PLANE_ALPHABET = ZEQ_CK_PLANE_ALPHABET,                    // address of a PlaneAlphabet
-    CK_PATTERN = ZEQ_CK_PATTERN,                                  // address of a pattern program
-    CK_RELATION_OUTER_FIELD = ZEQ_CK_RELATION_OUTER_FIELD,        // address of those two and the levels
-    CK_MULTI_PLANE_ALPHABET = ZEQ_CK_MULTI_PLANE_ALPHABET,        // address of a search tree
-    CK_PROPERTY_SETTINGS = ZEQ_CK_PROPERTY_SETTINGS,              // count and index of TIME settings
-    CK_RECURRENCE_RANGE = ZEQ_CK_RECURRENCE_RANGE,                // bounds_of(), of digits
-    CK_DURATION_COMPONENTS = ZEQ_CK_DURATION_COMPONENTS,          // included_type(), a SEQUENCE
-    CK_VALUE_RANGE_LOWER_OPEN = ZEQ_CK_VALUE_RANGE_LOWER_OPEN,
-    CK_VALUE_RANGE_UPPER_OPEN = ZEQ_CK_VALUE_RANGE_UPPER_OPEN,
-    CK_VALUE_RANGE_OPEN = ZEQ_CK_VALUE_RANGE_OPEN,
 };
 
 inline Operator operator_of(const ConstraintRecord& record) {
@@ -109,7 +76,7 @@ inline ConstraintList inner_list(const Schema& schema, const ConstraintRecord& r
     return constraint_list(schema, low_half(record));
 }
 
-// Of CK_EXTENSIBLE: the root together with the additions; empty when there are none.
+// Of ZEQ_CK_EXTENSIBLE: the root together with the additions; empty when there are none.
 inline ConstraintList with_additions(const Schema& schema, const ConstraintRecord& record) {
     return high_half(record) ? constraint_list(schema, high_half(record)) : ConstraintList();
 }
@@ -130,17 +97,17 @@ struct StoredBounds {
 // Of a record that holds a range, a single value or a lower bound, of integers or of sizes.
 inline StoredBounds bounds_of(const ConstraintRecord& record, const TypeRecord& type) {
     const auto* const operand = static_cast<const uint8_t*>(record.operand.address);
-    if (record.kind == CK_SINGLE_VALUE) return {operand, operand};
-    if (record.kind == CK_PER_LOWER_BOUND) return {operand, nullptr};
+    if (record.kind == ZEQ_CK_SINGLE_VALUE) return {operand, operand};
+    if (record.kind == ZEQ_CK_PER_LOWER_BOUND) return {operand, nullptr};
     if (static_cast<Kind>(type.kind) != Kind::HugeInteger) return {operand, operand + type.fieldWidth};
     return {load<const uint8_t*>(operand), load<const uint8_t*>(operand + sizeof(void*))};
 }
 
 // The PER-visible bounds of a type's values or sizes (X.691 10.3); both ends are open when it has none.
 inline StoredBounds per_bounds(const TypeRef& type) {
-    if (!has_lower_bound(type.record())) return {};
+    if (!has_per_bounds(type.record())) return {};
     const ConstraintRecord& first = type.schema().table->constraints[type->constraints];
-    const bool hasBounds = first.kind == CK_PER_RANGE || first.kind == CK_PER_LOWER_BOUND;
+    const bool hasBounds = first.kind == ZEQ_CK_PER_RANGE || first.kind == ZEQ_CK_PER_LOWER_BOUND;
     return hasBounds ? bounds_of(first, type.record()) : StoredBounds{};
 }
 
@@ -204,17 +171,17 @@ struct ComponentRelation {
     const FieldRecord* field = nullptr;      // of the class, for the constrained value
     const FieldRecord* keyField = nullptr;   // of the class, for the component
     const FieldRecord* component = nullptr;  // none when the relation refers to several
-    uint8_t from = CK_RELATION_FIELD;        // where its at-notation begins
+    uint8_t from = ZEQ_CK_RELATION_FIELD;    // where its at-notation begins
     unsigned level = 0;
 
     // Among the open scopes, each with its `role` and the `outer` one: that which holds the component.
     template <class Scope>
     Scope* scope_among(Scope* innermost) const {
         Scope* scope = innermost;
-        if (from == CK_RELATION_SUBSCOPE_FIELD) return scope;
+        if (from == ZEQ_CK_RELATION_SUBSCOPE_FIELD) return scope;
         for (unsigned left = level; scope && scope->role != ScopeRole::Scope && scope->outer;
              scope = scope->outer)
-            if (from == CK_RELATION_OUTER_FIELD && scope->role == ScopeRole::Level && left-- == 0) break;
+            if (from == ZEQ_CK_RELATION_OUTER_FIELD && scope->role == ScopeRole::Level && left-- == 0) break;
         return scope;
     }
 };
@@ -226,7 +193,7 @@ inline ComponentRelation relation_of(const Schema& schema, const ConstraintRecor
         .set = high_half(target), .field = &schema.field(low_half(target)), .from = row.kind};
     if (!ends_list(row)) return relation;
 
-    const bool hasLevel = row.kind == CK_RELATION_OUTER_FIELD;
+    const bool hasLevel = row.kind == ZEQ_CK_RELATION_OUTER_FIELD;
     const auto* const words = static_cast<const uint16_t*>(row.operand.address);
     relation.component = &schema.field(hasLevel ? words[0] : low_half(row));
     relation.keyField = &schema.field(hasLevel ? words[1] : high_half(row));

@@ -96,7 +96,7 @@ inline bool refers_to_input(const TypeRecord& type) {
 inline bool extensible(const TypeRecord& type) {
     return type.flags & ZEQ_TYPE_EXTENSIBLE;
 }
-inline bool written_backwards(const TypeRecord& type) {
+inline bool has_definite_lengths(const TypeRecord& type) {
     return type.flags & ZEQ_TYPE_DEFINITE_LENGTHS;
 }
 inline bool bounded(const TypeRecord& type) {
@@ -113,7 +113,7 @@ inline bool named_by_kind(const TypeRecord& type) {
 inline bool constrained(const TypeRecord& type) {
     return type.flags & ZEQ_TYPE_CONSTRAINED;
 }
-inline bool has_lower_bound(const TypeRecord& type) {
+inline bool has_per_bounds(const TypeRecord& type) {
     return type.flags & ZEQ_TYPE_PER_BOUNDS;
 }
 // Components inside such a type are told apart, by component relation constraints, from those of its other
@@ -189,8 +189,9 @@ inline bool can_be_absent(const FieldRecord& field) {
 inline bool has_default(const FieldRecord& field) {
     return (field.flags & ZEQ_FIELD_DEFAULT) == ZEQ_FIELD_DEFAULT;
 }
-inline bool optional_or_default(const FieldRecord& field) {
-    return field.flags & ZEQ_FIELD_DEFAULT;
+// Neither OPTIONAL nor with a DEFAULT nor removed. An addition may be, too.
+inline bool mandatory(const FieldRecord& field) {
+    return !(field.flags & ZEQ_FIELD_DEFAULT);
 }
 inline bool referenced(const FieldRecord& field) {
     return field.flags & ZEQ_FIELD_REFERENCED;

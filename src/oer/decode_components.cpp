@@ -41,7 +41,7 @@ const uint8_t* Decoder::decode_first(Part& part, uint8_t* place, const uint8_t* 
         if (const uint8_t* const behind = decode_leaf(part, place, at)) {
             at = behind;
         } else {
-            frame.enter(plan.fields[part.index], part.index);
+            frame.enter(plan.fields[part.index], part.index);  // messages count from 0, as the encoder's do
             if (part.form == Form::Other && removed(plan.fields[part.index])) fail(world_, Row::RemovedField);
             at = decode_other(part, place, at);
         }

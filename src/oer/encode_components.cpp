@@ -17,6 +17,7 @@ struct Encoder::Record {
 
     const TypeRecord& type() const { return *plan.type; }
     unsigned index_of(const FieldRecord& field) const { return plan.index_of(field); }
+    // In this rule's messages components without names count from 0.
     void enter(const FieldRecord& field) { frame.enter(field, index_of(field)); }
 
     [[noreturn]] void lacks(World& world, const FieldRecord& mandatory) {
@@ -43,7 +44,7 @@ bool Encoder::sends(Record& record, std::span<const FieldRecord> addition) {
     const FieldRecord* missing = nullptr;
     bool isSent = false;
     for (const FieldRecord& field : addition) {
-        if (optional_or_default(field))
+        if (!mandatory(field))
             isSent = isSent || sends(record, field);
         else if (sends(record, field))
             isSent = true;
@@ -64,7 +65,7 @@ template <bool kIsGroup>
     for (const FieldRecord& field : fields) {
         if (!mandatory_in_root(field)) [[unlikely]] {
             if (!kIsGroup && extension_addition(field)) continue;
-            if (optional_or_default(field)) {
+            if (!mandatory(field)) {
                 const unsigned own = bit++;
                 if (!sends(record, field)) continue;
                 set_bit(preamble, own);

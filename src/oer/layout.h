@@ -70,8 +70,8 @@ inline unsigned preamble_octets(const TypeRecord& type) {
 
 // An addition group is a SEQUENCE without an extension bit.
 inline unsigned preamble_octets(std::span<const FieldRecord> group) {
-    return static_cast<unsigned>(
-        octets_for(static_cast<uint64_t>(std::ranges::count_if(group, optional_or_default))));
+    const auto flags = std::ranges::count(group, false, mandatory);
+    return static_cast<unsigned>(octets_for(static_cast<uint64_t>(flags)));
 }
 
 // An EMBEDDED PDV or CHARACTER STRING whose first component is the same in all values, and is not sent.
@@ -118,7 +118,7 @@ private:
 
 // The member that keeps an addition from being left out while a later one is sent (X.680 25.15), if any.
 inline const FieldRecord* mandatory_member(std::span<const FieldRecord> addition) {
-    const auto found = std::ranges::find_if_not(addition, optional_or_default);
+    const auto found = std::ranges::find_if(addition, mandatory);
     return found == addition.end() ? nullptr : &*found;
 }
 

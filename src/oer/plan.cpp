@@ -143,7 +143,7 @@ Part component_of(const TypeRef& record, const FieldRecord& field, unsigned* bit
     Part part = part_of(record, field);
     part.canBeAbsent = !mandatory_in_root(field);
     part.hasDefault = has_default(field);
-    if (bit && optional_or_default(field)) {
+    if (bit && !mandatory(field)) {
         part.preambleOctet = static_cast<uint16_t>(*bit / 8);
         part.preambleMask = static_cast<uint8_t>(0x80 >> (*bit)++ % 8);
     }

@@ -70,7 +70,7 @@ const uint8_t* Decoder::skip_components(const TypeRef& type, const uint8_t* at) 
     const uint8_t* const preamble = read_bytes(at, preamble_octets(type.record())).data();
     unsigned bit = extensible(type.record());
     for (const FieldRecord& field : sent_fields(type)) {
-        if (extension_addition(field) || (optional_or_default(field) && !bit_at(preamble, bit++))) continue;
+        if (extension_addition(field) || (!mandatory(field) && !bit_at(preamble, bit++))) continue;
         if (removed(field)) fail(world_, Row::RemovedField);
         at = skip_type(schema_.type(field.type), at);
     }

@@ -103,7 +103,8 @@ public:
     Length read_next_length(Bit& at, uint64_t fragment);
     uint64_t read_normally_small_length(Bit& at);
 
-    // Reads the first length and looks ahead for the others. Whether a single piece is there is left to ask.
+    // Reads the first length, and looks ahead for the others of a string in fragments, which is then known to
+    // be there. Whether a string in one piece is there, the caller must still ask: need().
     Extent read_extent(Bit& at, unsigned unitBits) {
         const Length first = read_length(at);
         return {first.isFragment ? measure(at, first.count, unitBits) : first.count, first.count,

@@ -123,7 +123,7 @@ HugeInteger Decoder::read_whole_huge(const Plan& plan, Bit& at, TracedSize& size
     if (contents.empty()) fail(world_, Row::ValueMisencoded);
     const bool isNeedlesslyLong =
         trim_huge(contents, false).size() < contents.size() && !(isUnsigned && contents[0]);
-    const bool isPlain = !plan.hasExtensionBit && !has_lower_bound(*plan.type);
+    const bool isPlain = !plan.hasExtensionBit && !has_per_bounds(*plan.type);
     if (isNeedlesslyLong && isPlain && !relaxed_) fail(world_, Row::IntegerNeedlesslyLong);
     if (isNeedlesslyLong && !isPlain && canonical_) fail(world_, Row::ValueMisencoded);
     size = TracedSize::in_octets(contents.size());

@@ -29,7 +29,7 @@ void Decoder::check_capacity(const Plan& plan, uint64_t count, bool isExtension)
 
 void Decoder::check_root_size(const Plan& plan, uint64_t count, bool isExtension) {
     const bool isShort = !isExtension && bounded(*plan.type) && count < plan.lower;
-    const bool isMisplaced = strict_ && plan.hasExtensionBit && has_lower_bound(*plan.type) &&
+    const bool isMisplaced = strict_ && plan.hasExtensionBit && has_per_bounds(*plan.type) &&
                              in_root(world_, plan, count) == isExtension;
     if (isShort || isMisplaced) fail(world_, Row::SizeViolated, count);
 }

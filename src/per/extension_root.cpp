@@ -26,7 +26,7 @@ public:
 
 private:
     static ConstraintList own_list(const TypeRef& type) {
-        const bool hasList = (constrained(type.record()) || has_lower_bound(type.record()));
+        const bool hasList = (constrained(type.record()) || has_per_bounds(type.record()));
         return hasList && type.schema().table->constraints ? constraint_list(type.schema(), type->constraints)
                                                            : ConstraintList();
     }
@@ -56,21 +56,21 @@ private:
     std::optional<Set> of_record(const ConstraintRecord& record, const TypeRef& type, bool ofSubject) const {
         const Schema& schema = type.schema();
         switch (record.kind) {
-            case CK_SINGLE_VALUE:
-            case CK_VALUE_RANGE:
+            case ZEQ_CK_SINGLE_VALUE:
+            case ZEQ_CK_VALUE_RANGE:
                 if (!ofSubject) return std::nullopt;
                 return sets_.of(bounds_of(record, type.record()), type.record());
-            case CK_CONTAINED_SUBTYPE: {
+            case ZEQ_CK_CONTAINED_SUBTYPE: {
                 const TypeRef included = included_type(schema, record);
                 return of_list(own_list(included), included, ofSubject);
             }
-            case CK_SIZE:
+            case ZEQ_CK_SIZE:
                 if (!ofSizes_) return std::nullopt;
                 return of_list(inner_list(schema, record), type, true);
-            case CK_EXTENSIBLE:
+            case ZEQ_CK_EXTENSIBLE:
                 if (low_half(record) == 0) return std::nullopt;
                 [[fallthrough]];
-            case CK_NESTED:
+            case ZEQ_CK_NESTED:
                 return of_list(inner_list(schema, record), type, ofSubject);
             default:
                 return std::nullopt;

@@ -167,7 +167,7 @@ private:
         const bool isVisible = plan.form == Form::Characters ? zeq_is_kmc_string(record.universalTag) ||
                                                                    is_set(world_, kEverySizeVisible)
                                                              : plan.form != Form::WideUtf8;
-        const bool lacksBit = !has_lower_bound(record) &&
+        const bool lacksBit = !has_per_bounds(record) &&
                               (plan.form == Form::Elements ||
                                (plan.form == Form::Octets && record.flags & ZEQ_TYPE_EXTENSIBLE_CONSTRAINT));
         if (!isVisible || lacksBit) plan.hasExtensionBit = false;
@@ -314,8 +314,7 @@ private:
             return part;
         }
         part.offset = field.offset;
-        part.inPreamble =
-            optional_or_default(field) && (!extension_addition(field) || in_addition_group(field));
+        part.inPreamble = !mandatory(field) && (!extension_addition(field) || in_addition_group(field));
         if (can_be_absent(field) && field.presence >= 0 && !removed(field)) {
             const auto bit = static_cast<unsigned>(field.presence);
             part.presenceOctet = static_cast<uint16_t>(presence_octet(bit, parent->fieldWidth));
@@ -329,7 +328,7 @@ private:
         for (const Part& part : parts) {
             run.preambleBits += part.inPreamble;
             run.isGroup = in_addition_group(*part.field);
-            if (!run.firstMandatory && !optional_or_default(*part.field)) run.firstMandatory = &part;
+            if (!run.firstMandatory && mandatory(*part.field)) run.firstMandatory = &part;
         }
         return run;
     }

@@ -37,12 +37,12 @@ bool write_huge(const World& world, const ValueRef& value, TextRoom& text) {
 
 // Whether the size has an upper bound that no later version can raise.
 bool has_fixed_bound(const TypeRef& type) {
-    if (!constrained(type.record()) && !has_lower_bound(type.record())) return false;
+    if (!constrained(type.record()) && !has_per_bounds(type.record())) return false;
     const uint8_t first = constraint_list(type.schema(), type->constraints).front().kind;
-    if (first != CK_SIZE && first != CK_PER_RANGE) return false;
+    if (first != ZEQ_CK_SIZE && first != ZEQ_CK_PER_RANGE) return false;
     for (const ConstraintRecord& record : constraints_of(type))
-        if ((record.kind == CK_SIZE ? inner_list(type.schema(), record).front() : record).kind ==
-            CK_EXTENSIBLE)
+        if ((record.kind == ZEQ_CK_SIZE ? inner_list(type.schema(), record).front() : record).kind ==
+            ZEQ_CK_EXTENSIBLE)
             return false;
     return type->bound != 0 && type->bound != kNone;
 }

@@ -74,7 +74,7 @@ void zeqGetHugeIntBounds(ZeqGlobal* record, TypeRecord* type, uint32_t* lowerLen
         *octets = load<uint8_t*>(static_cast<const uint8_t*>(bound) + type->dataOffset);
     };
     const ConstraintRecord& first = constraints[type->constraints];
-    if (first.kind != CK_PER_RANGE && first.kind != CK_PER_LOWER_BOUND) return;
+    if (first.kind != ZEQ_CK_PER_RANGE && first.kind != ZEQ_CK_PER_LOWER_BOUND) return;
     const StoredBounds bounds = bounds_of(first, *type);
     read(bounds.lower, lowerLength, lower);
     read(bounds.upper, upperLength, upper);

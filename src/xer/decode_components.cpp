@@ -104,7 +104,7 @@ void Decoder::pass_unknown(const Plan& plan, RelayedExtensions& relayed, const X
 std::optional<unsigned> Decoder::pass_over(XerDecodeFrame& frame, unsigned from, unsigned to) {
     const std::span<const FieldRecord> fields = frame.plan.type.fields();
     const auto is_mandatory = [&](const FieldRecord& field) {
-        return !optional_or_default(field) && &field != frame.plan.holder;
+        return mandatory(field) && &field != frame.plan.holder;
     };
     std::optional<unsigned> lacking;
     for (unsigned begin = from, end; begin < to; begin = end) {

@@ -40,7 +40,7 @@ unsigned Encoder::end_of_written_defaults(const Plan& plan, const ValueRef& valu
     if (!canonical_ || !plan.hasDefaults) return 0;
     const std::span<const FieldRecord> fields = plan.type.fields();
     const auto is_missing = [&](const FieldRecord& field) {
-        return extension_addition(field) && !optional_or_default(field) && &field != plan.holder &&
+        return extension_addition(field) && mandatory(field) && &field != plan.holder &&
                !is_present(field, value.place, plan.type->fieldWidth);
     };
     unsigned begin = 0;

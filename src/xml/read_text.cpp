@@ -158,24 +158,6 @@ XmlItem XmlReader::skip_white_text() {
     return item();
 }
 
-int XmlReader::zeqEXDGetCharByte(WsMode mode) {
-    if (mode == WsMode::Remove) skip_white_space();
-    if (item() != XmlItem::Text) return -1;
-    const char octet = run()[0];
-    const bool isReplaced = mode != WsMode::Preserve && is_of(kWhiteOctet, octet);
-    take(1);
-    if (isReplaced && mode == WsMode::Collapse) skip_white_space();
-    return isReplaced ? ' ' : static_cast<uint8_t>(octet);
-}
-
-int32_t XmlReader::zeqEXDGetCharUnicode(WsMode mode) {
-    if (mode == WsMode::Remove) skip_white_space();
-    const Utf8Character character = first_character(run());
-    if (character.length < 2) return zeqEXDGetCharByte(mode);
-    take(character.length);
-    return static_cast<int32_t>(character.code);
-}
-
 // The first `least` octets, and those of the classes that follow.
 std::string_view XmlReader::take_while(unsigned classes, size_t least) {
     constexpr unsigned kAll = kWhiteOctet | kTokenOctet;

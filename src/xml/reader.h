@@ -96,9 +96,6 @@ public:
         lexeme_.run.remove_prefix(octets);
         if (octets && lexeme_.run.empty()) zeqEXDGetLex();
     }
-    // One octet or one code point; -1: the text has ended.
-    int zeqEXDGetCharByte(WsMode mode = WsMode::Preserve);
-    int32_t zeqEXDGetCharUnicode(WsMode mode = WsMode::Preserve);
 
     // These give a view into the source where they can. Else the text lasts until one of them, or
     // zeqEXDGetElement, is called again.

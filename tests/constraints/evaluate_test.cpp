@@ -27,7 +27,7 @@ TEST(ConstraintLists, CombineTheirRecordsByTheirOperators) {
         {is::records({{4, x}, {0, y}}), [](bool a, bool b, bool) { return a && !b; }},
         {is::records({{5, x}, {5, z}, {0, y}}), [](bool, bool b, bool) { return b; }},
         {is::records({{1, x}, {5, y}, {0, z}}), [](bool a, bool b, bool c) { return a && b && !c; }},
-        {x & is::record(CK_PER_RANGE) & y, [](bool a, bool, bool) { return a; }},
+        {x & is::record(ZEQ_CK_PER_RANGE) & y, [](bool a, bool, bool) { return a; }},
     };
     for (const auto& c : cases) {
         const Type type = integer().where(c.list);

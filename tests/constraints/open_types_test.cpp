@@ -14,8 +14,8 @@ struct Relations : testing::Test {
     const std::shared_ptr<const ObjectSet> open = object_set(coded, objects, true),
                                            closed = object_set(coded, objects);
 
-    static Type selected_in(const std::shared_ptr<const ObjectSet>& set,
-                            ConstraintKind row = CK_RELATION_FIELD, unsigned levels = 0) {
+    static Type selected_in(const std::shared_ptr<const ObjectSet>& set, uint8_t row = ZEQ_CK_RELATION_FIELD,
+                            unsigned levels = 0) {
         return open_type().where(is::related({set, "type", "code", "code"}, row, levels));
     }
     static Type key_first(const std::shared_ptr<const ObjectSet>& set) {
@@ -110,7 +110,7 @@ TEST_F(Relations, OnValueFieldsAndWithRecordsBehindThem) {
 }
 
 TEST_F(Relations, FindTheirComponentInTheRightScope) {
-    const auto message = [&](ConstraintKind row, bool keyFirst) {
+    const auto message = [&](uint8_t row, bool keyFirst) {
         std::vector<Member> components = {{"code", integer()}, {"value", selected_in(closed, row).tagged(0)}};
         if (!keyFirst) std::swap(components[0], components[1]);
         return sequence("Item", components).flags(ZEQ_TYPE_SUBSCOPE);
@@ -118,7 +118,7 @@ TEST_F(Relations, FindTheirComponentInTheRightScope) {
     const std::string one = "{code 1, value Small : 1}", two = "{code 2, value Text : \"\"}";
     for (const bool keyFirst : {true, false}) {
         const Type list =
-            holder_of(sequence_of(message(CK_RELATION_SUBSCOPE_FIELD, keyFirst))).flags(ZEQ_TYPE_SCOPE);
+            holder_of(sequence_of(message(ZEQ_CK_RELATION_SUBSCOPE_FIELD, keyFirst))).flags(ZEQ_TYPE_SCOPE);
         expect_cases({{list, "{x " + list_of(10'000, one, two) + "}", 0},
                       {list, "{x {" + two + ", {code 2, value Small : 1}, " + one + "}}", 68,
                        "field 'value' (type: OpenType) of element #2 (type: Item)"}},
@@ -126,12 +126,12 @@ TEST_F(Relations, FindTheirComponentInTheRightScope) {
     }
 
     // From two levels down, to a key that comes behind them.
-    for (const ConstraintKind row : {CK_RELATION_FIELD, CK_RELATION_OUTER_FIELD}) {
+    for (const uint8_t row : {ZEQ_CK_RELATION_FIELD, ZEQ_CK_RELATION_OUTER_FIELD}) {
         const unsigned flags =
-            row == CK_RELATION_FIELD ? ZEQ_TYPE_SUBSCOPE : ZEQ_TYPE_SCOPE | ZEQ_TYPE_SUBSCOPE;
+            row == ZEQ_CK_RELATION_FIELD ? ZEQ_TYPE_SUBSCOPE : ZEQ_TYPE_SCOPE | ZEQ_TYPE_SUBSCOPE;
         const Type inner = sequence("Inner", {{"value", selected_in(closed, row, 1)}}).flags(flags);
         const Type outer = sequence("Outer", {{"list", sequence_of(inner)}, {"code", integer()}})
-                               .flags(row == CK_RELATION_FIELD ? unsigned{ZEQ_TYPE_SCOPE} : flags);
+                               .flags(row == ZEQ_CK_RELATION_FIELD ? unsigned{ZEQ_TYPE_SCOPE} : flags);
         const Type top = holder_of(outer).flags(ZEQ_TYPE_SCOPE);
         expect_cases(
             {{top, "{x {list " + list_of(500, "{value Small : 1}", "{value Small : 2}") + ", code 1}}", 0},

@@ -15,8 +15,6 @@ void link_coder(ZeqGlobal* record, Coder coder) {
 
 TEST(StartUp, ChoosesTheRules) {
     auto& defaultRules = const_cast<int&>(zeqDefaultEncodingRules);  // as an application may define it
-    const auto bits = [](auto... linked) { return (bit(linked) | ...); };
-    using enum LinkedBit;
     const struct {
         const char* what;
         uint16_t tableFlags;
@@ -30,10 +28,15 @@ TEST(StartUp, ChoosesTheRules) {
         {"no default for one family", 0x0008, 0, {}, ZEQ_PER_UNALIGNED, ZEQ_PER_ALIGNED},
         {"PER UNALIGNED only", 0x0080, 0, {Coder::Per}, ZEQ_BER, ZEQ_PER_UNALIGNED},
         {"DER and PER UNALIGNED", 0x0040, 0, {Coder::Ber}, ZEQ_XER, ZEQ_DER},
-        {"BER and XER", 0, bits(Ber, Xer), {Coder::Ber, Coder::Xer}, ZEQ_XER, ZEQ_XER},
-        {"ECN is no default", 0, bits(Ber, Xer), {Coder::Ber, Coder::Xer}, ZEQ_ECN, ZEQ_BER},
-        {"JSON only", 0, bits(Json), {Coder::Json}, ZEQ_BER, ZEQ_JSON},
-        {"canonical PER only", 0, bits(Cuper), {Coder::Per}, ZEQ_BER, ZEQ_CUPER},
+        {"BER and XER", 0, ZEQ_BUILT_FOR_BER | ZEQ_BUILT_FOR_XER, {Coder::Ber, Coder::Xer}, ZEQ_XER, ZEQ_XER},
+        {"ECN is no default",
+         0,
+         ZEQ_BUILT_FOR_BER | ZEQ_BUILT_FOR_XER,
+         {Coder::Ber, Coder::Xer},
+         ZEQ_ECN,
+         ZEQ_BER},
+        {"JSON only", 0, ZEQ_BUILT_FOR_JSON, {Coder::Json}, ZEQ_BER, ZEQ_JSON},
+        {"canonical PER only", 0, ZEQ_BUILT_FOR_CUPER, {Coder::Per}, ZEQ_BER, ZEQ_CUPER},
     };
     for (const auto& c : kCases) {
         SCOPED_TRACE(c.what);

@@ -31,7 +31,6 @@ void expect_prefixes_refused(TestWorld& world, const Type& type, const std::stri
 }
 
 void expect_lack_of_memory_survived(TestWorld& world, const Type& type, const std::string& value) {
-    constexpr int ZEQ_OUT_OF_MEMORY = 8;
     void* const made = world.make(type, value);
     const int pdu = world.pdu(type);
     const uint64_t live = CountingMemory::live();

@@ -41,10 +41,12 @@ std::string sorted(std::string codes) {
 Constraint::Constraint(ConstraintSpec spec) : spec_(std::make_shared<ConstraintSpec>(std::move(spec))) {}
 
 Constraint Constraint::lower_open() const {
-    return of_kind(*this, spec_->kind == CK_VALUE_RANGE ? CK_VALUE_RANGE_LOWER_OPEN : CK_VALUE_RANGE_OPEN);
+    return of_kind(
+        *this, spec_->kind == ZEQ_CK_VALUE_RANGE ? ZEQ_CK_VALUE_RANGE_LOWER_OPEN : ZEQ_CK_VALUE_RANGE_OPEN);
 }
 Constraint Constraint::upper_open() const {
-    return of_kind(*this, spec_->kind == CK_VALUE_RANGE ? CK_VALUE_RANGE_UPPER_OPEN : CK_VALUE_RANGE_OPEN);
+    return of_kind(
+        *this, spec_->kind == ZEQ_CK_VALUE_RANGE ? ZEQ_CK_VALUE_RANGE_UPPER_OPEN : ZEQ_CK_VALUE_RANGE_OPEN);
 }
 
 Constraint operator|(const Constraint& a, const Constraint& b) {
@@ -60,46 +62,46 @@ Constraint operator-(const Constraint& a, const Constraint& b) {
 namespace is {
 
 Constraint value(ValueText value) {
-    return Constraint({.kind = CK_SINGLE_VALUE, .texts = {value.text}});
+    return Constraint({.kind = ZEQ_CK_SINGLE_VALUE, .texts = {value.text}});
 }
 Constraint range(ValueText lower, ValueText upper) {
-    return Constraint({.kind = CK_VALUE_RANGE, .texts = {lower.text, upper.text}});
+    return Constraint({.kind = ZEQ_CK_VALUE_RANGE, .texts = {lower.text, upper.text}});
 }
 Constraint all_except(const Constraint& excluded) {
-    return record(CK_NONE) - excluded;
+    return record(ZEQ_CK_NONE) - excluded;
 }
 Constraint extensible(const Constraint& root) {
-    return Constraint({.kind = CK_EXTENSIBLE, .parts = {root}});
+    return Constraint({.kind = ZEQ_CK_EXTENSIBLE, .parts = {root}});
 }
 Constraint extensible(const Constraint& root, const Constraint& additions) {
-    return Constraint({.kind = CK_EXTENSIBLE, .parts = {root, root | additions}});
+    return Constraint({.kind = ZEQ_CK_EXTENSIBLE, .parts = {root, root | additions}});
 }
 Constraint included_in(const Type& type) {
-    return Constraint({.kind = CK_CONTAINED_SUBTYPE, .type = type});
+    return Constraint({.kind = ZEQ_CK_CONTAINED_SUBTYPE, .type = type});
 }
 Constraint size(const Constraint& lengths) {
-    return Constraint({.kind = CK_SIZE, .parts = {lengths}});
+    return Constraint({.kind = ZEQ_CK_SIZE, .parts = {lengths}});
 }
 Constraint from(std::string characters) {
-    return Constraint({.kind = CK_PERMITTED_ALPHABET, .texts = {sorted(std::move(characters))}});
+    return Constraint({.kind = ZEQ_CK_PERMITTED_ALPHABET, .texts = {sorted(std::move(characters))}});
 }
 Constraint from_plane(uint32_t base, std::string codes) {
-    return Constraint({.kind = CK_PLANE_ALPHABET, .operand = base, .texts = {sorted(std::move(codes))}});
+    return Constraint({.kind = ZEQ_CK_PLANE_ALPHABET, .operand = base, .texts = {sorted(std::move(codes))}});
 }
 Constraint from_ranges(std::vector<CharacterRange> ranges) {
-    return Constraint({.kind = CK_MULTI_PLANE_ALPHABET, .ranges = std::move(ranges)});
+    return Constraint({.kind = ZEQ_CK_MULTI_PLANE_ALPHABET, .ranges = std::move(ranges)});
 }
 Constraint pattern(std::vector<uint32_t> program) {
-    return Constraint({.kind = CK_PATTERN, .words = std::move(program)});
+    return Constraint({.kind = ZEQ_CK_PATTERN, .words = std::move(program)});
 }
 Constraint with_component(const Constraint& ofElements) {
-    return Constraint({.kind = CK_SINGLE_TYPE, .parts = {ofElements}});
+    return Constraint({.kind = ZEQ_CK_SINGLE_TYPE, .parts = {ofElements}});
 }
 Constraint with_components(std::vector<OnComponent> components) {
-    return Constraint({.kind = CK_PARTIAL_COMPONENTS, .components = std::move(components)});
+    return Constraint({.kind = ZEQ_CK_PARTIAL_COMPONENTS, .components = std::move(components)});
 }
 Constraint with_only(std::vector<OnComponent> components) {
-    return Constraint({.kind = CK_FULL_COMPONENTS, .components = std::move(components)});
+    return Constraint({.kind = ZEQ_CK_FULL_COMPONENTS, .components = std::move(components)});
 }
 
 // A SEQUENCE that lies like a TimeDuration.
@@ -112,27 +114,27 @@ Constraint duration(const Constraint& components) {
                          sequence("", {{"number-of-digits", number}, {"fractional-value", number.width(8)}}),
                          optional);
     return Constraint(
-        {.kind = CK_DURATION_COMPONENTS, .type = sequence("", members).width(4).where(components)});
+        {.kind = ZEQ_CK_DURATION_COMPONENTS, .type = sequence("", members).width(4).where(components)});
 }
 
 Constraint settings(std::vector<uint32_t> words, unsigned count) {
-    return Constraint({.kind = CK_PROPERTY_SETTINGS, .operand = count, .words = std::move(words)});
+    return Constraint({.kind = ZEQ_CK_PROPERTY_SETTINGS, .operand = count, .words = std::move(words)});
 }
 Constraint recurrence_digits(unsigned lower, unsigned upper) {
-    return of_kind(range(lower, upper), CK_RECURRENCE_RANGE);
+    return of_kind(range(lower, upper), ZEQ_CK_RECURRENCE_RANGE);
 }
 Constraint constrained_by(UserConstraint function) {
-    return record(CK_USER_FUNCTION, reinterpret_cast<uint64_t>(function));
+    return record(ZEQ_CK_USER_FUNCTION, reinterpret_cast<uint64_t>(function));
 }
 Constraint holding(const Type& type) {
-    return Constraint({.kind = CK_OPEN_TYPE_PDU, .type = type});
+    return Constraint({.kind = ZEQ_CK_OPEN_TYPE_PDU, .type = type});
 }
 Constraint in_table(std::shared_ptr<const ObjectSet> set, std::string field) {
-    return Constraint({.kind = CK_TABLE, .relation = Relation{std::move(set), std::move(field), "", ""}});
+    return Constraint({.kind = ZEQ_CK_TABLE, .relation = Relation{std::move(set), std::move(field), "", ""}});
 }
-Constraint related(Relation relation, ConstraintKind row, unsigned levels) {
+Constraint related(Relation relation, uint8_t row, unsigned levels) {
     return Constraint(
-        {.kind = CK_COMPONENT_RELATION, .operand = levels, .relation = std::move(relation), .row = row});
+        {.kind = ZEQ_CK_COMPONENT_RELATION, .operand = levels, .relation = std::move(relation), .row = row});
 }
 
 Constraint records(std::vector<std::pair<uint8_t, Constraint>> list) {
@@ -182,19 +184,19 @@ Hull hull_of(const Bounds& bounds, const TypeSpec& spec) {
 Hull hull_of(const Constraint& c, bool ofSizes) {
     Hull hull;
     switch (c->kind) {
-        case CK_SINGLE_VALUE:
-        case CK_VALUE_RANGE:
+        case ZEQ_CK_SINGLE_VALUE:
+        case ZEQ_CK_VALUE_RANGE:
             if (ofSizes || c->texts.empty()) return hull;
             return {number_or(c->texts.front(), hull.lower), number_or(c->texts.back(), hull.upper)};
-        case CK_SIZE:
+        case ZEQ_CK_SIZE:
             hull = hull_of(c->parts.front(), false);
             hull.lower = std::max<__int128>(hull.lower, 0);
             return hull;
-        case CK_EXTENSIBLE:
+        case ZEQ_CK_EXTENSIBLE:
             hull = hull_of(c->parts.front(), ofSizes);
             hull.extensible = true;
             return hull;
-        case CK_CONTAINED_SUBTYPE: {
+        case ZEQ_CK_CONTAINED_SUBTYPE: {
             const std::optional<Bounds>& bounds = ofSizes ? c->type->spec().size : c->type->spec().range;
             return bounds ? hull_of(*bounds, c->type->spec()) : hull;
         }
@@ -215,12 +217,12 @@ Hull hull_of(const Constraint& c, bool ofSizes) {
 
 void note_alphabet(TypeSpec& spec, const Constraint& c) {
     const bool isWide = traits_of(spec.kind).unit > 1;
-    if (c->kind == CK_PERMITTED_ALPHABET) spec.alphabet = c->texts.front();
-    if (c->kind == CK_PLANE_ALPHABET && isWide) {
+    if (c->kind == ZEQ_CK_PERMITTED_ALPHABET) spec.alphabet = c->texts.front();
+    if (c->kind == ZEQ_CK_PLANE_ALPHABET && isWide) {
         spec.alphabet = c->texts.front();
         spec.alphabetBase = static_cast<uint32_t>(c->operand);
     }
-    if (c->kind == CK_MULTI_PLANE_ALPHABET && isWide) spec.wideAlphabet = c->ranges;
+    if (c->kind == ZEQ_CK_MULTI_PLANE_ALPHABET && isWide) spec.wideAlphabet = c->ranges;
     if (is_list_of(c, kIntersection))
         for (const Constraint& part : c->parts) note_alphabet(spec, part);
 }

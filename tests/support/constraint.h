@@ -88,7 +88,7 @@ Constraint holding(const Type& type);  // of an open type
 Constraint in_table(std::shared_ptr<const ObjectSet> set, std::string field);
 // The relation's `type` may name a value field too. For the other kinds of rows a test gives the types around
 // their scope flags.
-Constraint related(Relation relation, ConstraintKind row = CK_RELATION_FIELD, unsigned levels = 0);
+Constraint related(Relation relation, uint8_t row = ZEQ_CK_RELATION_FIELD, unsigned levels = 0);
 
 // Records as they stand: {{4, a}, {0, b}} with their operators, and one of any kind.
 Constraint records(std::vector<std::pair<uint8_t, Constraint>> list);
@@ -100,7 +100,7 @@ Constraint record(uint8_t kind, uint64_t operand = 0);
 
 // One record, or with `operators` a list of its parts.
 struct ConstraintSpec {
-    uint8_t kind = CK_NESTED;
+    uint8_t kind = ZEQ_CK_NESTED;
     uint64_t operand = 0;  // where nothing below makes it
     std::vector<Constraint> parts = {};
     std::vector<uint8_t> operators = {};
@@ -110,7 +110,7 @@ struct ConstraintSpec {
     std::vector<OnComponent> components = {};
     std::optional<Type> type = {};
     std::optional<Relation> relation = {};
-    uint8_t row = CK_RELATION_FIELD;
+    uint8_t row = ZEQ_CK_RELATION_FIELD;
 };
 
 // Tells the type what the packed rules see of a further constraint (X.691 10.3).

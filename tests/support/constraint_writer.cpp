@@ -54,9 +54,9 @@ void ConstraintWriter::add_constraints(unsigned typeIndex) {
         const Subject bounded{typeIndex, !spec.range};
         records.insert(records.begin(),
                        bounds->open
-                           ? record_of(CK_PER_LOWER_BOUND, add_values(is::value(range->texts[0]), bounded),
-                                       Operator::PassedOver)
-                           : record_of(CK_PER_RANGE, add_values(range, bounded), Operator::PassedOver));
+                           ? record_of(ZEQ_CK_PER_LOWER_BOUND,
+                                       add_values(is::value(range->texts[0]), bounded), Operator::PassedOver)
+                           : record_of(ZEQ_CK_PER_RANGE, add_values(range, bounded), Operator::PassedOver));
         t.typeRecords_[typeIndex].flags |= 0x0080;
     }
     t.typeRecords_[typeIndex].flags |= 0x0040;
@@ -84,58 +84,58 @@ uint64_t ConstraintWriter::keep(const void* data, size_t size) {
 
 uint64_t ConstraintWriter::operand_of(const Constraint& c, Subject subject) {
     switch (c->kind) {
-        case CK_SINGLE_VALUE:
-        case CK_VALUE_RANGE:
-        case CK_VALUE_RANGE_LOWER_OPEN:
-        case CK_VALUE_RANGE_UPPER_OPEN:
-        case CK_VALUE_RANGE_OPEN:
+        case ZEQ_CK_SINGLE_VALUE:
+        case ZEQ_CK_VALUE_RANGE:
+        case ZEQ_CK_VALUE_RANGE_LOWER_OPEN:
+        case ZEQ_CK_VALUE_RANGE_UPPER_OPEN:
+        case ZEQ_CK_VALUE_RANGE_OPEN:
             return add_values(c, subject);
-        case CK_RECURRENCE_RANGE:
+        case ZEQ_CK_RECURRENCE_RANGE:
             return add_values(c, {subject.type, true});
-        case CK_CONTAINED_SUBTYPE:
-        case CK_DURATION_COMPONENTS:
+        case ZEQ_CK_CONTAINED_SUBTYPE:
+        case ZEQ_CK_DURATION_COMPONENTS:
             return types.index(*c->type);
-        case CK_OPEN_TYPE_PDU:
+        case ZEQ_CK_OPEN_TYPE_PDU:
             return types.pdu(*c->type);
-        case CK_NESTED:
+        case ZEQ_CK_NESTED:
             return add_list(c, subject);
-        case CK_SIZE:
+        case ZEQ_CK_SIZE:
             return add_list(c->parts[0], {subject.type, true});
-        case CK_SINGLE_TYPE:
+        case ZEQ_CK_SINGLE_TYPE:
             return add_list(c->parts[0], {t.typeRecords_[subject.type].first});
-        case CK_EXTENSIBLE: {
+        case ZEQ_CK_EXTENSIBLE: {
             const uint64_t root = add_list(c->parts[0], subject);
             return root | (c->parts.size() > 1 ? uint64_t{add_list(c->parts[1], subject)} << 16 : 0);
         }
-        case CK_FULL_COMPONENTS:
-        case CK_PARTIAL_COMPONENTS:
+        case ZEQ_CK_FULL_COMPONENTS:
+        case ZEQ_CK_PARTIAL_COMPONENTS:
             return add_entries(c, subject);
-        case CK_PERMITTED_ALPHABET: {
+        case ZEQ_CK_PERMITTED_ALPHABET: {
             std::string counted = "  " + c->texts[0];
             store(counted.data(), static_cast<uint16_t>(c->texts[0].size()));
             return keep(counted.data(), counted.size());
         }
-        case CK_PLANE_ALPHABET: {
+        case ZEQ_CK_PLANE_ALPHABET: {
             const std::string& codes = c->texts[0];
             const PlaneAlphabet plane{static_cast<uint32_t>(c->operand), 0,
                                       static_cast<uint16_t>(codes.size()),
                                       reinterpret_cast<const uint8_t*>(keep(codes.data(), codes.size()))};
             return keep(&plane, sizeof plane);
         }
-        case CK_MULTI_PLANE_ALPHABET:
-        case CK_PATTERN: {
+        case ZEQ_CK_MULTI_PLANE_ALPHABET:
+        case ZEQ_CK_PATTERN: {
             const std::vector<uint32_t> words =
-                c->kind == CK_PATTERN ? c->words : compiled_alphabet(c->ranges, false);
+                c->kind == ZEQ_CK_PATTERN ? c->words : compiled_alphabet(c->ranges, false);
             return keep(words.data(), words.size() * sizeof(uint32_t));
         }
-        case CK_PROPERTY_SETTINGS: {
+        case ZEQ_CK_PROPERTY_SETTINGS: {
             const uint64_t first = t.timeProperties_.size();
             t.timeProperties_.insert(t.timeProperties_.end(), c->words.begin(), c->words.end());
             return first << 16 | c->operand;
         }
-        case CK_TABLE:
+        case ZEQ_CK_TABLE:
             return field_in_set(*c->relation);
-        case CK_COMPONENT_RELATION:
+        case ZEQ_CK_COMPONENT_RELATION:
             return add_relation(c, subject);
         default:
             return c->operand;
@@ -239,9 +239,9 @@ uint64_t ConstraintWriter::add_relation(const Constraint& c, Subject subject) {
                             static_cast<uint16_t>(c->operand)};
     t.fields_[row[0]].flags |= 0x10;
     const uint64_t path =
-        append({record_of(c->row, c->row == CK_RELATION_OUTER_FIELD ? keep(row, sizeof row)
-                                                                    : row[0] | uint64_t{row[1]} << 16)});
-    const uint64_t target = append({record_of(CK_COMPONENT_RELATION, field_in_set(relation))});
+        append({record_of(c->row, c->row == ZEQ_CK_RELATION_OUTER_FIELD ? keep(row, sizeof row)
+                                                                        : row[0] | uint64_t{row[1]} << 16)});
+    const uint64_t target = append({record_of(ZEQ_CK_COMPONENT_RELATION, field_in_set(relation))});
     return path | target << 16;
 }
 

@@ -261,7 +261,7 @@ private:
                 ++r.bound;
                 r.flags |= 0x0800;
             }
-            const bool isInPreamble = !extension_addition(f) && optional_or_default(f) &&
+            const bool isInPreamble = !extension_addition(f) && !mandatory(f) &&
                                       !(i == 0 && spec.typeFlags & ZEQ_TYPE_FIXED_IDENTIFICATION);
             if (isInPreamble && traits_of(spec.kind).family == Family::Components) ++r.dataOffset;
             t.fields_.push_back(f);

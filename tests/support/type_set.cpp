@@ -64,7 +64,7 @@ void TypeSet::visit(const Type& type) {
 
 void TypeSet::visit(const Constraint& constraint) {
     if (constraint->type)
-        constraint->kind == CK_OPEN_TYPE_PDU ? visit_pdu(*constraint->type) : visit(*constraint->type);
+        constraint->kind == ZEQ_CK_OPEN_TYPE_PDU ? visit_pdu(*constraint->type) : visit(*constraint->type);
     if (constraint->relation) visit(constraint->relation->set);
     for (const Constraint& part : constraint->parts) visit(part);
     for (const OnComponent& component : constraint->components)

@@ -72,7 +72,7 @@ TEST_F(Reader, TextIsAViewWhereNothingNeedsTreatment) {
               }));
 }
 
-TEST_F(Reader, TextOctetsAndCharactersObeyTheWhiteSpaceModes) {
+TEST_F(Reader, TextObeysTheWhiteSpaceModes) {
     const std::pair<WsMode, std::string> cases[] = {{WsMode::Preserve, "\t a \n\né "},
                                                     {WsMode::Replace, "  a   é "},
                                                     {WsMode::Collapse, " a é "},
@@ -81,17 +81,7 @@ TEST_F(Reader, TextOctetsAndCharactersObeyTheWhiteSpaceModes) {
         const WsMode mode = row.first;
         EXPECT_EQ("", read("<a>\t a <?p?>&#10;\r\n&#233; </a>", [&](XmlReader& reader) {
                       reader.zeqEXDGetLex();
-                      ExdRescanPoint start(reader);
                       EXPECT_EQ(reader.take_text(mode), row.second);
-                      start.zeqEXDLexRescan();
-                      std::string octets, characters;
-                      for (int octet; (octet = reader.zeqEXDGetCharByte(mode)) >= 0;)
-                          octets += static_cast<char>(octet);
-                      EXPECT_EQ(octets, row.second);
-                      start.zeqEXDLexRescan();
-                      for (int32_t code; (code = reader.zeqEXDGetCharUnicode(mode)) >= 0;)
-                          characters += code == 233 ? "é" : std::string(1, static_cast<char>(code));
-                      EXPECT_EQ(characters, row.second);
                       EXPECT_EQ(reader.item(), XmlItem::EndTag);
                   }));
     }
