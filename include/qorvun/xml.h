@@ -34,9 +34,10 @@ ZEQ_API extern const char *const _zeq_xmlcstr_ctrl[32];
  *   relayed when the decoder would take it for a component or alternative that the type knows, nor
  *   by XER and CXER when their decoders could not read it: they know no attributes. Only an addition
  *   to a SEQUENCE or SET may be several elements under these two. Anything else is 0037E.
- * - A deferred component brings its own element under E-XER. One that was decoded under XER has
- *   another and is 0037E, and so is one with attributes on the way back. With IGNORE_DEFER_DECODING,
- *   under E-XER together with AUTOMATIC_ENCDEC, such components are decoded, and then they pass.
+ * - A deferred component brings its own element under E-XER. One that was kept under XER has another
+ *   and is 0037E. To pass it on, decode it under XER with IGNORE_DEFER_DECODING, and encode it under
+ *   E-XER with AUTOMATIC_ENCDEC. The E-XER decoder keeps it under any flags; on the way back attributes
+ *   of its element are 0037E, unless it is a simple value.
  * - With ZEQ_CHECK_STORED_XML an open type or ANY that is not balanced, or that zeqIsWellFormedXml
  *   refuses, is written as hexadecimal digits. XER asks that function about the whole text, without
  *   flags; E-XER about what would be copied, with ZEQ_XML_MARKUP. The flag does nothing under CXER,

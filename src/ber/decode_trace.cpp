@@ -129,7 +129,8 @@ const char* Decoder::text_in_place(const TypeRef& type, Octets contents, uint64_
     const bool isBits = type.family() == Family::BitString;
     const bool isString =
         isBits || type.family() == Family::OctetString || type.family() == Family::CharString;
-    const Octets octets = contents.subspan(isBits && !contents.empty() ? 1 : 0);  // without the count of bits
+    const size_t beforeBits = isBits && !contents.empty() ? 1 : 0;  // the octet that counts the unused ones
+    const Octets octets = contents.subspan(beforeBits);
     const uint64_t kept = octet_count_of(limit, isBits ? 0 : 1);
     const bool isCut = extensible(type.record()) || (isBits && has_named_bits(type.record()));
     if (!isString || type.traits().unit > 1 || !isCut || octets.size() <= kept)

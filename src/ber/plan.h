@@ -6,7 +6,7 @@
 
 namespace qorvun::ber {
 
-// How a type is stored, and what is usual of it.
+// Of the usual values of a type: what they are, and how they are stored.
 enum class Form : uint8_t {
     Unknown,  // not worked out yet
     Other,    // each value needs a closer look

@@ -35,8 +35,8 @@ Reader::LongHeader Reader::read_long_header(const uint8_t* at, const uint8_t* li
         if (!isConstructed) fail(world_, Row::PrimitiveIndefinite);
         return {at, 0, tag, Encoding::Indefinite};
     }
-    const Encoding form = isConstructed ? Encoding::Constructed : Encoding::Primitive;
-    return {at, static_cast<uint32_t>(fitting_length(at, limit, length, form)), tag, form};
+    const Encoding encoding = isConstructed ? Encoding::Constructed : Encoding::Primitive;
+    return {at, static_cast<uint32_t>(fitting_length(at, limit, length, encoding)), tag, encoding};
 }
 
 // Class and number; numbers of 31 and more follow in base 128.
@@ -64,11 +64,11 @@ uint16_t Reader::read_long_tag(const uint8_t*& at, const uint8_t* limit) {
 
 // A constructed value that reaches beyond the input is read as far as it goes, so that traces and messages
 // tell where the input was cut.
-uint64_t Reader::fitting_length(const uint8_t* at, const uint8_t* limit, uint64_t length, Encoding form) {
+uint64_t Reader::fitting_length(const uint8_t* at, const uint8_t* limit, uint64_t length, Encoding encoding) {
     const auto room = static_cast<uint64_t>(limit - at);
     if (length <= room) return length;
     const bool exceedsMessage = messageEnd_ != kNotRead && length > messageEnd_ - address(at);
-    if (form == Encoding::Primitive || limit != inputEnd_ || exceedsMessage) too_short(at, length);
+    if (encoding == Encoding::Primitive || limit != inputEnd_ || exceedsMessage) too_short(at, length);
     if (messageEnd_ == kNotRead) messageEnd_ = address(at) + length;
     cutEnd_ = inputEnd_;
     cutContents_ = at;

@@ -21,26 +21,27 @@ enum class Encoding : uint8_t { Primitive, Constructed, Indefinite };
 class Extent {
 public:
     Extent() = default;
-    Extent(const uint8_t* contentsEnd, uint32_t tagAndForm) : end(contentsEnd), tagAndForm_(tagAndForm) {}
+    Extent(const uint8_t* contentsEnd, uint32_t tagAndEncoding)
+        : end(contentsEnd), tagAndEncoding_(tagAndEncoding) {}
     Extent(const uint8_t* contentsEnd, uint16_t tagWord, Encoding encoding)
-        : end(contentsEnd), tagAndForm_(tagWord | uint64_t{static_cast<uint8_t>(encoding)} << 16) {}
+        : end(contentsEnd), tagAndEncoding_(tagWord | uint64_t{static_cast<uint8_t>(encoding)} << 16) {}
 
-    uint16_t tag() const { return static_cast<uint16_t>(tagAndForm_); }
-    bool is(Encoding form) const { return tagAndForm_ >> 16 == static_cast<uint8_t>(form); }
+    uint16_t tag() const { return static_cast<uint16_t>(tagAndEncoding_); }
+    bool is(Encoding encoding) const { return tagAndEncoding_ >> 16 == static_cast<uint8_t>(encoding); }
 
     const uint8_t* end = nullptr;  // of an indefinite length: where the contents end at the latest
 
 private:
-    uint64_t tagAndForm_ = 0;
+    uint64_t tagAndEncoding_ = 0;
 };
 
-// What identifiers of one octet say: the tag, and the form above it. 0 for all others.
+// What identifiers of one octet say: the tag, and the encoding above it. 0 for all others.
 inline constexpr auto kShortIdentifiers = [] {
     std::array<uint32_t, 256> table{};
     for (uint32_t octet = 0; octet < 256; ++octet) {
         const uint32_t number = octet & kLongForm, tag = (octet & 0xC0) << 8 | number;
-        const Encoding form = octet & kConstructed ? Encoding::Constructed : Encoding::Primitive;
-        if (tag && number != kLongForm) table[octet] = tag | static_cast<uint32_t>(form) << 16;
+        const Encoding encoding = octet & kConstructed ? Encoding::Constructed : Encoding::Primitive;
+        if (tag && number != kLongForm) table[octet] = tag | static_cast<uint32_t>(encoding) << 16;
     }
     return table;
 }();
@@ -59,10 +60,10 @@ protected:
     // One octet each for identifier and length. End-of-contents octets are none.
     static bool read_short_header(const uint8_t* at, const uint8_t* limit, Header& header) {
         if (limit - at < 2) return false;
-        const uint32_t tagAndForm = kShortIdentifiers[at[0]];
+        const uint32_t tagAndEncoding = kShortIdentifiers[at[0]];
         const auto length = static_cast<uint64_t>(static_cast<int8_t>(at[1]));  // huge for longer forms
-        if (!tagAndForm || length > static_cast<uint64_t>(limit - at - 2)) return false;
-        header = {at + 2, Extent(at + 2 + length, tagAndForm)};
+        if (!tagAndEncoding || length > static_cast<uint64_t>(limit - at - 2)) return false;
+        header = {at + 2, Extent(at + 2 + length, tagAndEncoding)};
         return true;
     }
 
@@ -71,12 +72,12 @@ protected:
         if (read_short_header(at, limit, header)) return true;
         if (limit - at < 4) return false;
         const unsigned more = at[1] - kIndefinite;
-        const uint32_t tagAndForm = kShortIdentifiers[at[0]];
-        if (!tagAndForm || more - 1 > 1) return false;
+        const uint32_t tagAndEncoding = kShortIdentifiers[at[0]];
+        if (!tagAndEncoding || more - 1 > 1) return false;
         const unsigned length = more == 1 ? at[2] : at[2] << 8 | at[3];
         at += 2 + more;
         if (length > limit - at) return false;
-        header = {at, Extent(at + length, tagAndForm)};
+        header = {at, Extent(at + length, tagAndEncoding)};
         return true;
     }
 
@@ -125,17 +126,17 @@ private:
         const uint8_t* contents;
         uint32_t length;
         uint16_t tag;
-        Encoding form;
+        Encoding encoding;
     };
 
     static Header expand(const LongHeader& header, const uint8_t* limit) {
         const uint8_t* const end =
-            header.form == Encoding::Indefinite ? limit : header.contents + header.length;
-        return {header.contents, Extent(end, header.tag, header.form)};
+            header.encoding == Encoding::Indefinite ? limit : header.contents + header.length;
+        return {header.contents, Extent(end, header.tag, header.encoding)};
     }
     LongHeader read_long_header(const uint8_t* at, const uint8_t* limit);
     uint16_t read_long_tag(const uint8_t*& at, const uint8_t* limit);
-    uint64_t fitting_length(const uint8_t* at, const uint8_t* limit, uint64_t length, Encoding form);
+    uint64_t fitting_length(const uint8_t* at, const uint8_t* limit, uint64_t length, Encoding encoding);
 };
 
 }  // namespace qorvun::ber

@@ -2,7 +2,6 @@
 
 #include <cmath>
 
-
 #include "codec/string_sink.h"
 #include "values/real/real_in_call.h"
 

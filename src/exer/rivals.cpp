@@ -2,7 +2,8 @@
 // room, the rest of an UNTAGGED SEQUENCE. Then each value around the place searches from its position on.
 //
 // Relayed elements inside an UNTAGGED value can leave it in doubt who has read them, and USE-ORDER which
-// UNTAGGED value came last. Then more rivals are counted than a decoder may have; it seldom makes such values.
+// UNTAGGED value came last. Then more rivals are counted than a decoder may have; it seldom
+// makes such values.
 #include "exer/rivals.h"
 
 namespace qorvun::exer {

@@ -189,7 +189,7 @@ inline bool can_be_absent(const FieldRecord& field) {
 inline bool has_default(const FieldRecord& field) {
     return (field.flags & ZEQ_FIELD_DEFAULT) == ZEQ_FIELD_DEFAULT;
 }
-// Neither OPTIONAL nor with a DEFAULT nor removed. An addition may be, too.
+// Neither OPTIONAL nor removed, and without a DEFAULT. An addition can be mandatory, too.
 inline bool mandatory(const FieldRecord& field) {
     return !(field.flags & ZEQ_FIELD_DEFAULT);
 }
