@@ -75,10 +75,22 @@ protected:
                    {"{code 1, type Number}", "{code 2, type Flag}", "{code 3, type Text}"});
     Type selected() const { return open_type().selected_by({objects, "type", "code", "code"}); }
 
+    // Into a buffer of so many octets.
+    int decode_within(uint64_t size, std::vector<uint8_t> octets) {
+        room_.assign(size / 8, 0);
+        DataBuffer input{octets.size(), octets.data()};
+        decoded_ = room_.data();
+        int pdu = 1;
+        zeqSetDecodingLength(*world_, size);
+        return zeqDecode(*world_, &pdu, &input, &decoded_);
+    }
+
     std::string encoding_;
+    void* decoded_ = nullptr;
 
 private:
     std::optional<TestWorld> world_;
+    std::vector<uint64_t> room_;
 };
 
 TEST_P(UnderEveryRule, ADefaultThatWasFilledInBringsNoGroupAlong) {
@@ -189,22 +201,14 @@ TEST_P(UnderEveryRule, AnInputThatEndsInForbiddenMemoryIsReported) {
 }
 
 TEST_P(UnderEveryRule, AFullBufferIsToldAlikeInEachCall) {
-    const auto message = [&](TestWorld& world, const std::vector<uint8_t>& encoding, uint64_t size) {
-        std::vector<uint64_t> room(size / 8);
-        std::vector<uint8_t> octets = encoding;
-        DataBuffer input{octets.size(), octets.data()};
-        void* value = room.data();
-        int pdu = 1;
-        zeqSetDecodingLength(world, size);
-        return zeqDecode(world, &pdu, &input, &value) ? world.message() : "";
-    };
     std::string first = "?";
     for (uint64_t size = 8; !first.empty(); size += 8) {
         TestWorld& world = start({kHeld});
         const std::vector<uint8_t> octets = world.octets_of(world.encode(kHeld, kHeldValue));
-        first = message(world, octets, size);
-        message(world, octets, 1000);
-        EXPECT_EQ(message(world, octets, size), first);
+        const auto message = [&] { return decode_within(size, octets) ? world.message() : ""; };
+        first = message();
+        decode_within(1000, octets);
+        EXPECT_EQ(message(), first);
     }
 }
 
@@ -238,17 +242,9 @@ TEST_P(UnderEveryRule, AnEmptyTextWithoutRoomIsNoSuccess) {
     expect_lack_of_memory_survived(world, rec, value);
 
     const std::vector<uint8_t> encoding = world.octets_of(world.encode(rec, value));
-    int code = ZEQ_CONSTRAINT_VIOLATED;
-    for (uint64_t size = 8; code; size += 8) {
-        std::vector<uint64_t> room(size / 8);
-        std::vector<uint8_t> octets = encoding;
-        DataBuffer input{octets.size(), octets.data()};
-        void* decoded = room.data();
-        int pdu = 1;
-        zeqSetDecodingLength(world, size);
-        code = zeqDecode(world, &pdu, &input, &decoded);
-        EXPECT_TRUE(code || world.text_of(rec, decoded) == value) << "in " << size << " octets";
-    }
+    uint64_t size = 8;
+    while (decode_within(size, encoding)) size += 8;
+    EXPECT_EQ(world.text_of(rec, decoded_), value) << "in " << size << " octets";
 }
 
 // A type that contains itself through levels of one kind only.
