@@ -58,9 +58,12 @@ private:
 // zeqDecode under such a watch.
 int decode_watched(ZeqGlobal* world, int& pdunum, DataBuffer input, void*& value);
 
-// A decimal REAL of nearly the length that the JSON decoder takes may be longer once it has its exponent.
+// A decimal REAL of nearly the length that the JSON decoder or the value's place takes may be longer once it
+// has its exponent.
 inline bool outgrew_json(std::string_view message) {
-    return message.starts_with("D0363S: Length of the item is too long: REAL");
+    return message.starts_with("D0363S: Length of the item is too long: REAL") ||
+           (message.starts_with("D0063S: Size constraint violated") &&
+            message.find("(type: REAL)") != message.npos);
 }
 
 // A print hook: lines are made, so that a bad argument shows, and forgotten.
