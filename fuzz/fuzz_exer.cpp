@@ -160,7 +160,8 @@ void run(const Header& header, DataBuffer document) {
     std::string first;
     for (const Lookups lookups : kAllLookups) {
         TestWorld& world = world_for(lookups);
-        zeqSetFlags(world, flags_of(header.flags, kFlags));
+        // Without the first, what has come as digits goes out as raw octets, which need not be XML.
+        zeqSetFlags(world, ZEQ_CHECK_STORED_XML | flags_of(header.flags, kFlags));
         void* const value = decode(world, world.pdu(sample.type), document);
         const std::string text = value ? world.text_of(sample.type, value) : "none";
         if (lookups == kAllLookups[0]) first = text;
