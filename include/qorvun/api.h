@@ -56,7 +56,11 @@ ZEQ_API uint32_t zeqGetEncodingRules(ZeqGlobal *world);
  * ZEQ_BUFFER_TOO_SMALL says that it wasn't enough. On return `output` is the encoding itself: with definite
  * lengths BER and DER leave it at the end of the buffer, unless FRONT_ALIGN is set. Texts don't end with NUL.
  * After a failure nothing is allocated, and the length is 0, unless the call was refused for its arguments or
- * rules. Under OER an encoding may be empty, and then gets no memory. */
+ * rules. Under OER an encoding may be empty, and then gets no memory.
+ *
+ * What a value holds as an encoding (an open type, an ANY, a deferred component, a relayed extension) is sent
+ * as it stands, even if it came under other rules. Under BER, DER and CER it must be one value that a decoder
+ * finds in the same place, or the call fails with 0037E; for the text rules see qorvun/xml.h. */
 ZEQ_API int zeqEncode(ZeqGlobal *world, int pdunum, void *value, DataBuffer *output);
 
 /* Decodes the encoding that `input` begins with, and checks the value's constraints.

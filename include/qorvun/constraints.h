@@ -14,7 +14,7 @@
  *
  * Nor is an open type that holds an encoding, even with a decoded value beside it. So under DONT_FREE_ENCODED
  * a decoding succeeds though such a value violates its constraints: give it to zeqCheckConstraints yourself.
- * The same holds for one that came before its selector and whose value refers to the input.
+ * With a hook table the same holds for one that came before its selector and whose value refers to the input.
  */
 #ifndef QORVUN_CONSTRAINTS_H
 #define QORVUN_CONSTRAINTS_H

@@ -272,7 +272,12 @@ enum {
  *
  * With ZEQ_TABLE_RELAY_SAFE every extensible SET, SEQUENCE and CHOICE has one more addition, its last, to
  * keep those that it doesn't know. That is a SEQUENCE of a BITS_POINTER and a SEQUENCE_OF_POINTER of
- * OCTETS_POINTER; in a CHOICE, one of an INTEGER and an OCTETS_POINTER. */
+ * OCTETS_POINTER; in a CHOICE, one of an INTEGER and an OCTETS_POINTER.
+ *
+ * What it keeps stays an encoding of the rules under which it came. BER, XER, E-XER and JSON refuse it where a
+ * decoder would take it for anything else. PER and OER can't tell: under them a receiver that knows the
+ * extension misreads one that came under other rules. So mark the kept additions as absent before you encode
+ * such a value, or convert its encoding (zeqXML2Binary, zeqJSON2Binary), which refuses them. */
 
 typedef struct FieldRecord {
     uint64_t offset; /* in the parent's value; an alternative needs none */

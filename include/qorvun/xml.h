@@ -38,11 +38,11 @@ ZEQ_API extern const char *const _zeq_xmlcstr_ctrl[32];
  *   and is 0037E. To pass it on, decode it under XER with IGNORE_DEFER_DECODING, and encode it under
  *   E-XER with AUTOMATIC_ENCDEC. The E-XER decoder keeps it under any flags; on the way back attributes
  *   of its element are 0037E, unless it is a simple value.
- * - With ZEQ_CHECK_STORED_XML an open type or ANY that is not balanced, or that zeqIsWellFormedXml
- *   refuses, is written as hexadecimal digits. XER asks that function about the whole text, without
- *   flags; E-XER about what would be copied, with ZEQ_XML_MARKUP. The flag does nothing under CXER,
- *   for a deferred component, nor under XER for a type whose octets stay in the input. Under E-XER an
- *   UNTAGGED value has no place for digits, which is 0037E.
+ * - With ZEQ_CHECK_STORED_XML an open type or ANY that is not balanced or has no element, or that
+ *   zeqIsWellFormedXml refuses, is written as hexadecimal digits. XER asks that function about the
+ *   whole text, without flags; E-XER about what would be copied, with ZEQ_XML_MARKUP. The flag does
+ *   nothing under CXER, for a deferred component, nor under XER for a type whose octets stay in the
+ *   input. Under E-XER an UNTAGGED value has no place for digits, which is 0037E.
  * - Under E-XER the octets are always digits in an attribute, in a LIST and in an open type with BASE64,
  *   and so is a text in a deferred value that has no element of its own.
  *

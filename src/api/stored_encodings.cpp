@@ -17,20 +17,6 @@ struct SpareEncoding {
     uint64_t length;
 };
 
-// X.690 8.1: identifier, length and contents, and nothing behind them.
-bool is_one_ber_value(std::span<const uint8_t> octets) {
-    size_t open = 0;  // levels of indefinite length
-    do {
-        const ber::StoredHeader header = octets.empty() ? ber::StoredHeader{} : ber::header_of(octets);
-        if (!header.size) return false;
-        if (octets[0] == 0 && (header.size != 2 || header.level.length != 0 || open-- == 0)) return false;
-        if (header.level.length < 0 && !(octets[0] & ber::kConstructed)) return false;
-        open += header.level.length < 0;
-        octets = octets.subspan(header.size + static_cast<size_t>(std::max<int64_t>(header.level.length, 0)));
-    } while (open > 0);
-    return octets.empty();
-}
-
 class EncodingSearch {
 public:
     EncodingSearch(World& world, Border border) : world_(world), border_(border), spare_(world) {}
@@ -75,7 +61,7 @@ private:
     // They stand as digits on the XML side. BER puts no length around them, so whatever is more or less than
     // one value would become a part of the structure.
     void admit_octets(std::span<const uint8_t> octets) {
-        if (border_ != Border::Xml || (world_.is_ber() && !octets.empty() && !is_one_ber_value(octets)))
+        if (border_ != Border::Xml || (world_.is_ber() && !octets.empty() && !ber::is_one_value(octets)))
             refuse();
     }
 

@@ -22,7 +22,8 @@ bool may_have_unknown_alternatives(const TypeRef& type) {
     return type.tags().empty() && type.family() == Family::Choice && extensible(type.record());
 }
 
-// Whether a value of the type may begin with the tag. An untagged CHOICE begins as its alternatives do.
+}  // namespace
+
 bool accepts(const TypeRef& type, uint16_t tag) {
     if (const auto tags = type.tags(); !tags.empty()) return tags[0] == tag;
     if (type.family() != Family::Choice) return begins_anyhow(type);
@@ -32,13 +33,7 @@ bool accepts(const TypeRef& type, uint16_t tag) {
     });
 }
 
-// A fixed open type that may be absent doesn't take what can't be its contents.
-bool accepts(const World& world, const TypeRef& parent, const FieldRecord& field, uint16_t tag) {
-    const TypeRef type = parent.schema().type(field.type);
-    if (can_be_absent(field) && begins_anyhow(type) && is_fixed_open_type(type.kind()))
-        if (const TypeRef contained = find_pdu(world, type->first, true)) return accepts(contained, tag);
-    return accepts(type, tag);
-}
+namespace {
 
 // The index behind which unknown extensions may stand; kNone when the type doesn't tell.
 size_t extension_start(const TypeRef& type) {
@@ -54,6 +49,16 @@ size_t extension_start(const TypeRef& type) {
     return first == fields.end() ? kNone : static_cast<size_t>(first - fields.begin());
 }
 
+// A fixed open type doesn't take what can't be its contents, where another component may stand.
+bool takes(const World& world, const TypeRef& parent, const FieldRecord& field, uint16_t tag) {
+    const TypeRef type = parent.schema().type(field.type);
+    const auto index = static_cast<size_t>(&field - parent.fields().data());
+    if (begins_anyhow(type) && is_fixed_open_type(type.kind()) &&
+        (can_be_absent(field) || index >= extension_start(parent)))
+        if (const TypeRef contained = find_pdu(world, type->first, true)) return accepts(contained, tag);
+    return accepts(type, tag);
+}
+
 }  // namespace
 
 ComponentSearch find_next_component(const World& world, const TypeRef& type, size_t next, uint16_t tag) {
@@ -63,7 +68,7 @@ ComponentSearch find_next_component(const World& world, const TypeRef& type, siz
     size_t i = next;
     for (; i < fields.size(); ++i) {
         if (&fields[i] == holder) continue;
-        if (accepts(world, type, fields[i], tag)) return {Found::Component, i};
+        if (takes(world, type, fields[i], tag)) return {Found::Component, i};
         if (!openChoice && may_have_unknown_alternatives(type.schema().type(fields[i].type)))
             openChoice = &fields[i];
         if (mandatory_in_root(fields[i])) break;
@@ -97,7 +102,7 @@ ComponentSearch find_any_component(World& world, const TypeRef& type, uint16_t t
         if (&field == holder) continue;
         const TypeRef component = type.schema().type(field.type);
         if (begins_anyhow(component)) {
-            if (!anyhow && accepts(world, type, field, tag)) anyhow = &field;
+            if (!anyhow && takes(world, type, field, tag)) anyhow = &field;
         } else if (accepts(component, tag)) {
             return {Found::Component, static_cast<size_t>(&field - fields.data())};
         } else if (!openChoice && may_have_unknown_alternatives(component)) {

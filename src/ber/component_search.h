@@ -14,11 +14,20 @@ struct ComponentSearch {
     size_t index;  // of the component; behind an unknown extension, of the first one that can still come
 };
 
+// Whether a value of the type may begin with the tag. An untagged CHOICE begins as its alternatives do.
+bool accepts(const TypeRef& type, uint16_t tag);
+
 // In a SEQUENCE whose components before `next` have come or been passed over.
 ComponentSearch find_next_component(const World& world, const TypeRef& type, size_t next, uint16_t tag);
 
 // Among all components of a SET, or all alternatives of a CHOICE.
 ComponentSearch find_any_component(World& world, const TypeRef& type, uint16_t tag);
+
+// Either of them, as the type has it.
+inline ComponentSearch find_component(World& world, const TypeRef& type, size_t next, uint16_t tag) {
+    const bool isOrdered = type.family() == Family::Components && type.kind() != Kind::Set;
+    return isOrdered ? find_next_component(world, type, next, tag) : find_any_component(world, type, tag);
+}
 
 // The alternative of a CHOICE that each of the 256 identifiers begins, from 1. 0: a search tells.
 const uint8_t* alternatives_by_octet(World& world, const TypeRef& choice);

@@ -95,7 +95,8 @@ const uint8_t* Decoder::decode_open_type(Target target, const uint8_t* at, Exten
     const ValueRef value = new_value(world_, slot);
     const bool isFixed = is_fixed_open_type(slot.type.kind());
     const bool isOpened = isFixed && world_.mode.callFlags & IGNORE_DEFER_DECODING;
-    const int pdunum = isOpened ? slot.type->first : isFixed ? 0 : open_type_pdu(world_, value);
+    const uint8_t* const held = slot.type.tags().empty() ? position_ : at;
+    const int pdunum = isOpened ? slot.type->first : isFixed ? 0 : open_type_pdu(world_, value, held);
     return pdunum ? decode_opened(value, pdunum, frame, at, extent) : keep_closed(value, at, extent);
 }
 

@@ -1,4 +1,5 @@
 // SET, SEQUENCE, CHOICE, SET OF and SEQUENCE OF.
+#include "ber/component_search.h"
 #include "ber/encoder.h"
 #include "codec/components.h"
 #include "values/contents_check.h"
@@ -105,10 +106,8 @@ template <class Done>
             at = start;
         } else {
             frame.enter(field, static_cast<unsigned>(&field - fields) + 1);
-            at = &field == holder
-                     ? relay(RelayedExtensions::kept(world_, {schema_.type(field.type), component, true}), at,
-                             done)
-                     : encode_further(field.type, component, at);
+            at = &field == holder ? relay({{schema_, &type}, place}, component, at, done)
+                                  : encode_further(field.type, component, at);
         }
         done(at);
     }
@@ -161,19 +160,56 @@ uint8_t* Encoder::encode_components(Frame& frame, const ValueRef& value, uint8_t
     });
 }
 
-// Nothing else may come out as nothing. `done` learns where each encoding begins.
+// An extension may have come under another rule, and then be anything. It goes out only as one value that a
+// decoder finds to be an extension there, too.
+void Encoder::check_relayed(const ValueRef& parent, std::span<const DataBuffer> kept) {
+    const TypeRef& type = parent.type;
+    const std::span fields = type.fields();
+    auto next = static_cast<size_t>(relay_holder(type) - fields.data());
+    if (type.family() == Family::Components)
+        while (next > 0 && left_out(fields[next - 1], type.record(), parent.place)) --next;
+
+    const ContextFrame& frame = *world_.call.errorContext;
+    if (kept.empty()) fail(world_, Row::ComponentLengthZero, frame.number);
+    for (const DataBuffer& buffer : kept) {
+        const std::span encoding(static_cast<const uint8_t*>(buffer.value), buffer.length);
+        if (encoding.empty()) fail(world_, Row::ComponentLengthZero, frame.number);
+        if (!encoding.data()) fail(world_, Row::NullPointerInValue);
+        const uint16_t tag = header_of(encoding).level.tag;
+        const ComponentSearch search = find_component(world_, type, next, tag);
+        if (!is_one_value(encoding) || search.found != Found::Extension || !is_found(frame, tag))
+            fail(world_, Row::ValueMisencoded);
+        next = search.index;
+    }
+}
+
+// Whether a decoder takes a value that begins with the tag for the one of this frame. That is a question
+// where the type has no tag of its own, and so begins as what it holds. What may be absent in front counts as
+// absent.
+bool Encoder::is_found(const ContextFrame& value, uint16_t tag) {
+    const ContextFrame& parent = *value.parent;
+    if (!parent.child || !TypeRef(schema_, value.type).tags().empty()) return true;
+    const TypeRef type(schema_, parent.type);
+    const std::span fields = type.fields();
+    const auto index = static_cast<size_t>(parent.child - fields.data());
+    size_t next = index;
+    while (next > 0 && !mandatory_in_root(fields[next - 1])) --next;
+    const ComponentSearch search = find_component(world_, type, next, tag);
+    return search.found == Found::Component && search.index == index && is_found(parent, tag);
+}
+
+// What the holder at `place` keeps. `done` learns where each encoding begins.
 template <class Done>
-uint8_t* Encoder::relay(std::span<const DataBuffer> kept, uint8_t* at, Done&& done) {
-    if (kept.empty()) fail(world_, Row::ComponentLengthZero, world_.call.errorContext->number);
+uint8_t* Encoder::relay(const ValueRef& parent, uint8_t* place, uint8_t* at, Done&& done) {
+    const ValueRef holder{schema_.type(relay_holder(parent.type)->type), place, true};
+    const std::span<const DataBuffer> kept = RelayedExtensions::kept(world_, holder);
+    check_relayed(parent, kept);
     for (size_t i = kept.size(); i-- > 0;) {
         const std::span encoding(static_cast<const uint8_t*>(kept[i].value), kept[i].length);
-        if (encoding.empty()) fail(world_, Row::ComponentLengthZero, world_.call.errorContext->number);
-        if (!encoding.data()) fail(world_, Row::NullPointerInValue);
         at = out_.write_before(at, encoding.data(), encoding.size());
         done(at);
         if (!world_.mode.tracing) continue;
         const StoredHeader header = header_of(encoding);
-        if (!header.identifierSize) fail(world_, header.fault, header.argument);
         const TraceLevel level{static_cast<int64_t>(encoding.size()), header.level.tag,
                                header.level.constructed};
         output_line(world_,
@@ -187,7 +223,7 @@ uint8_t* Encoder::encode_choice(Frame& frame, const ValueRef& value, uint8_t* at
     frame.enter(*alternative.field, alternative.number);
     return constructed(value.type, at, [&](uint8_t* end) {
         return alternative.field == relay_holder(value.type)
-                   ? relay(RelayedExtensions::kept(world_, alternative.value), end, [](const uint8_t*) {})
+                   ? relay(value, alternative.value.place, end, [](const uint8_t*) {})
                    : encode_inner(alternative.field->type, alternative.value.place, end);
     });
 }

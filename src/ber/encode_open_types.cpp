@@ -39,12 +39,32 @@ StoredHeader header_of(std::span<const uint8_t> encoding) {
     return header;
 }
 
+bool is_one_value(std::span<const uint8_t> encoding) {
+    if (encoding.size() >= 2 && (encoding[0] & ~kConstructed) && (encoding[0] & kLongForm) != kLongForm &&
+        encoding[1] < kLongLength) [[likely]]
+        return encoding.size() == 2u + encoding[1];
+    size_t open = 0;  // levels of indefinite length
+    do {
+        const StoredHeader header = encoding.empty() ? StoredHeader{} : header_of(encoding);
+        const TraceLevel& level = header.level;
+        if (!header.size || (level.length < 0 && !level.constructed)) return false;
+        const bool isEnd = level.tag == 0;
+        if (isEnd && (encoding[0] || header.size != 2 || level.length || open-- == 0)) return false;
+        open += level.length < 0;
+        encoding = encoding.subspan(header.size + static_cast<size_t>(std::max<int64_t>(level.length, 0)));
+    } while (open > 0);
+    return encoding.empty();
+}
+
 void Encoder::note_stored(std::span<const uint8_t> encoding) {
     text_ = trace_octets(world_, encoding);
     if (const StoredHeader header = header_of(encoding); header.size) held_ = header.level;
 }
 
+// It can have come under another rule, and then be anything. No length stands around it here, so whatever is
+// more or less than one value would become a part of the structure.
 uint8_t* Encoder::write_stored(std::span<const uint8_t> encoding, uint8_t* at) {
+    if (!is_one_value(encoding)) fail(world_, Row::ValueMisencoded);
     if (world_.mode.tracing) note_stored(encoding);
     return out_.write_before(at, encoding.data(), encoding.size());
 }
@@ -60,6 +80,7 @@ uint8_t* Encoder::encode_any(const ValueRef& value, uint8_t* at) {
         for (size_t i = pieces.size(); i-- > 0;) {
             if (pieces[i].count == 0) fail(world_, Row::AnyEmpty);
             if (!pieces[i].octets()) fail(world_, Row::NullPointerInValue);
+            if (pieces.size() == 1) return write_stored({pieces[i].octets(), pieces[i].count}, end);
             end = out_.write_before(end, pieces[i].octets(), pieces[i].count);
         }
         if (world_.mode.tracing) {
@@ -78,6 +99,15 @@ uint8_t* Encoder::encode_open_type(const ValueRef& value, uint8_t* at) {
         if (open.encoding() && open.length()) return write_stored({open.encoding(), open.length()}, end);
         return encode_type({decoded_type(world_, open), open.decoded()}, end);
     });
+}
+
+// A decoder knows a deferred value by the tag of its contents, which may have come as anything under another
+// rule.
+void Encoder::check_deferred(const TypeRef& type, uint16_t tag) {
+    const TypeRef contained = find_pdu(world_, type->first, true);
+    if (!contained) return;
+    if (contained.tags().empty() ? !is_found(*world_.call.errorContext, tag) : tag != contained.tags()[0])
+        fail(world_, Row::ValueMisencoded);
 }
 
 // What it holds brings its own tags. When the innermost own tag stands in place of the encoding's outermost
@@ -100,13 +130,15 @@ uint8_t* Encoder::encode_fixed_open_type(const ValueRef& value, uint8_t* at) {
     }
 
     const std::span<const uint8_t> encoding(open.encoding(), open.length());
+    const StoredHeader header = header_of(encoding);
+    if (!header.size) fail(world_, header.fault, header.argument);
+    check_deferred(type, header.level.tag);
     if (!replaces) {
         if (indefinite_) at = end_levels(type, at, true);
         return begin_all_levels(type, write_stored(encoding, at), encoding.size(), true);
     }
 
-    const StoredHeader header = header_of(encoding);
-    if (!header.size) fail(world_, header.fault, header.argument);
+    if (!is_one_value(encoding)) fail(world_, Row::ValueMisencoded);
     const std::span<const uint8_t> rest = encoding.subspan(header.identifierSize);
     note([&] { return trace_octets(world_, rest); });
     if (indefinite_) at = end_levels(type, at, header.level.constructed, true);

@@ -35,6 +35,9 @@ struct StoredHeader {
 };
 StoredHeader header_of(std::span<const uint8_t> encoding);
 
+// Whether there is an identifier, a length and contents, and nothing behind them (X.690 8.1).
+bool is_one_value(std::span<const uint8_t> encoding);
+
 class Encoder {
 public:
     Encoder(World& world, Output& out, bool indefinite);
@@ -133,9 +136,12 @@ private:
     uint8_t* encode_open_type(const ValueRef& value, uint8_t* at);
     uint8_t* encode_fixed_open_type(const ValueRef& value, uint8_t* at);
     uint8_t* encode_contained(const ValueRef& value, uint8_t* at);
+    void check_deferred(const TypeRef& type, uint16_t tag);
     uint8_t* write_stored(std::span<const uint8_t> encoding, uint8_t* at);
     template <class Done>
-    uint8_t* relay(std::span<const DataBuffer> kept, uint8_t* at, Done&& done);
+    uint8_t* relay(const ValueRef& parent, uint8_t* place, uint8_t* at, Done&& done);
+    void check_relayed(const ValueRef& parent, std::span<const DataBuffer> kept);
+    bool is_found(const ContextFrame& value, uint16_t tag);
 
     // ---- traces
 

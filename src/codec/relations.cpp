@@ -146,6 +146,7 @@ struct ReferencingRecord {
     const ConstraintRecord* relation;  // none: it must have been decoded by then, for it holds markup
     Selector selector;                 // empty: the PDU is fixed
     const Follow* selecting;           // the component, when it had come before the open type
+    const uint8_t* input;              // the encoding where it came in; none: only the open type has it
     const ContextFrame* errorPath;
     uint32_t depth;
     uint32_t piece;  // the number that a copy of its encoding gets among the decoded pieces
@@ -163,17 +164,19 @@ const ContextFrame* zeqStoreErrorInfo(World& world) {
 }
 
 void wait_for_end(World& world, const ValueRef& openType, const ConstraintRecord* relation,
-                  const Selector& selector, const Follow* selecting) {
+                  const Selector& selector, const Follow* selecting, const uint8_t* input = nullptr) {
     CallState& call = world.call;
+    // A hook may have put the encoding where it doesn't stay.
+    if (call.inputIsTemporary || world.record->userHookTable) input = nullptr;
     call.referencings = new_work<ReferencingRecord>(
         world, call.referencings, openType.type, follow(world, openType.place), relation, selector, selecting,
-        zeqStoreErrorInfo(world), call.seqSetDepth, world.decoded.count, world.record->encodingRules,
+        input, zeqStoreErrorInfo(world), call.seqSetDepth, world.decoded.count, world.record->encodingRules,
         call.inputIsTemporary, world.record->userHookTable != nullptr);
 }
 
 }  // namespace
 
-int open_type_pdu(World& world, const ValueRef& openType) {
+int open_type_pdu(World& world, const ValueRef& openType, const uint8_t* input) {
     const uint32_t flags = world.mode.callFlags;
     const ConstraintList list = constraints_of(openType.type).passed_over();
     if (!(flags & AUTOMATIC_ENCDEC) || !list) return 0;
@@ -194,7 +197,7 @@ int open_type_pdu(World& world, const ValueRef& openType) {
         selecting = find_referenced(world, selector);
         if (selecting && atOnce) return selected_pdu(world, selector, selecting->address);
     }
-    wait_for_end(world, openType, relation, selector, selecting);
+    wait_for_end(world, openType, relation, selector, selecting, input);
     return 0;
 }
 
@@ -255,7 +258,9 @@ void decode_waiting(World& world, const ReferencingRecord& record) {
         return;
     }
     OpenTypeRef open(openType);
-    const std::span<const uint8_t> encoding(open.encoding(), open.encoding() ? open.length() : 0);
+    // A value that refers to the input needs no encoding beside it, which an encoder would send in its place.
+    const std::span<const uint8_t> encoding(record.input ? record.input : open.encoding(),
+                                            open.encoding() ? open.length() : 0);
     const int pdunum = waiting_pdu(world, record);
     if (!pdunum || encoding.empty()) return;
 
@@ -269,7 +274,7 @@ void decode_waiting(World& world, const ReferencingRecord& record) {
         leaves_octets(record, bits, encoding.size()))
         fail(world, Row::ValueMisencoded);
     store_decoded(world, openType, pdunum, decoded);
-    if (call.inputReferenced || world.mode.callFlags & DONT_FREE_ENCODED) return;
+    if ((call.inputReferenced && !record.input) || world.mode.callFlags & DONT_FREE_ENCODED) return;
     if (!octets_in_input(world, record.type, {record.inputIsTemporary})) {
         // At once, or each level of open types that wait would hold a copy of all that lies inside it. But
         // the checker is still to read the strings of contained values, which may lie there.

@@ -57,7 +57,8 @@ void note_absent_referenced(World& world, const FieldRecord& field);
 
 // The PDU that an open type holds. When that isn't known the answer is 0: the decoder keeps the encoding in
 // the open type, whose place may still move. What can become known is remembered, with the path to it.
-int open_type_pdu(World& world, const ValueRef& openType);
+// `input`: where the encoding stands, for rules whose values may refer to it there.
+int open_type_pdu(World& world, const ValueRef& openType, const uint8_t* input = nullptr);
 
 // Stores what was decoded at once: the PDU number and the value, without an encoding.
 void store_decoded(World& world, const ValueRef& openType, int pdunum, void* decoded);

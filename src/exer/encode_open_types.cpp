@@ -60,7 +60,7 @@ bool Encoder::write_stored_xml(ExerValueFrame& frame, std::span<const uint8_t> s
     if (stores_binary(world_)) return false;
     const StoredXml xml(world_, stored);
     if (flags_ & ZEQ_CHECK_STORED_XML &&
-        !(xml.is_balanced() && zeqIsWellFormedXml(xml.text().data(), xml.text().size(), ZEQ_XML_MARKUP)))
+        !(xml.has_element() && zeqIsWellFormedXml(xml.text().data(), xml.text().size(), ZEQ_XML_MARKUP)))
         return false;
     const bool isDeferred = is_fixed_open_type(frame.value.type.kind());
     // In the element around it, a decoder takes such a text for digits.

@@ -5,7 +5,6 @@
 #include "codec/limits.h"
 #include "codec/relations.h"
 #include "core/call.h"
-#include "model/tag_lookup.h"
 #include "oer/decoder.h"
 #include "values/copy.h"
 
@@ -143,13 +142,10 @@ const uint8_t* Decoder::pass_unknown_additions(const ValueRef& record, const Str
 
 // ---- alternatives (X.696 20) ------------------------------------------------------------------------------
 
-// None when this version of the type doesn't know the tag.
 const FieldRecord* Decoder::find_alternative(const TypeRef& type, uint16_t tag) const {
-    const auto lookup = static_cast<int64_t>(type->universalTag);
-    const unsigned number = lookup > 0 ? find_tag(schema_.table->tagTable + lookup, tag) : 0;
-    const FieldRecord* const field = number ? &type.fields()[number - 1] : nullptr;
+    const FieldRecord* const field = alternative_with(type, tag);
     if (!field && !extensible(type.record())) fail(world_, Row::TagNotRecognized, TagPair{tag, 0});
-    return field == relay_holder(type) ? nullptr : field;
+    return field;
 }
 
 const uint8_t* Decoder::decode_choice(const Plan& plan, uint8_t* place, const uint8_t* at) {

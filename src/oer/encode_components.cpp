@@ -1,4 +1,5 @@
 // SEQUENCE, SET, CHOICE, SET OF and SEQUENCE OF.
+#include <optional>
 #include <utility>
 
 #include "codec/components.h"
@@ -176,19 +177,48 @@ Alternative Encoder::chosen(const ValueRef& choice) {
     return checked_alternative(world_, choice, ShownAs::Signed);
 }
 
-// An untagged CHOICE has the tag of what it has chosen in its turn. A holder keeps the octets of its own.
-uint8_t* Encoder::write_tag_of(const ValueRef& choice, const Alternative& alternative, uint8_t* at) {
+namespace {
+
+// The tag whose octets a holder has kept (X.696 8.7). Under another rule it keeps something else.
+std::optional<uint16_t> kept_tag(uint64_t octets) {
+    unsigned left = uint_length(octets);
+    const auto next = [&] { return static_cast<unsigned>(octets >> 8 * --left) & 0xFF; };
+    const unsigned first = next();
+    unsigned number = first & kLongTag;
+    if ((number == kLongTag) != (left > 0)) return {};
+    if (left > 0) number = 0;
+    while (left > 0) {
+        const unsigned octet = next();
+        if ((octet < 0x80) != (left == 0)) return {};
+        number = number << 7 | (octet & 0x7F);
+    }
+    return static_cast<uint16_t>((first & 0xC0) << 8 | number);
+}
+
+}  // namespace
+
+// An untagged CHOICE has the tag of what it has chosen in its turn. A relayed one may have come under another
+// rule: it goes out only where a decoder that knows no more than we do finds it unknown in the same place.
+Encoder::SentTag Encoder::tag_of(const ValueRef& choice, const Alternative& alternative) {
     const ValueRef& value = alternative.value;
+    const FieldRecord* found = nullptr;
+    SentTag sent{0, true};
     if (alternative.field == relay_holder(choice.type)) {
         if (!value.follow().place) fail(world_, Row::NullPointerInValue);
-        const uint64_t octets = relayed_id(value);
-        return write_int(at, octets, uint_length(octets), false);
+        const std::optional<uint16_t> tag = kept_tag(relayed_id(value));
+        if (!tag) fail(world_, Row::ValueMisencoded);
+        sent.tag = *tag;
+    } else {
+        if (const auto tags = value.type.tags(); !tags.empty()) return {tags[0], false};
+        const Frame frame(world_, &value.type.record());
+        if (value.type.kind() != Kind::Choice) fail(world_, Row::NotImplemented);  // no decoder could tell it
+        const ValueRef inner = value.follow();
+        sent = tag_of(inner, chosen(inner));
+        found = alternative.field;
     }
-    if (const auto tags = value.type.tags(); !tags.empty()) return write_tag(at, tags[0]);
-    const Frame frame(world_, &value.type.record());
-    if (value.type.kind() != Kind::Choice) fail(world_, Row::NotImplemented);  // no decoder could tell it
-    const ValueRef inner = value.follow();
-    return write_tag_of(inner, chosen(inner), at);
+    if (sent.isRelayed && alternative_with(choice.type, sent.tag) != found)
+        fail(world_, Row::ValueMisencoded);
+    return sent;
 }
 
 uint8_t* Encoder::encode_choice(const Plan& plan, uint8_t* place, uint8_t* at) {
@@ -198,7 +228,7 @@ uint8_t* Encoder::encode_choice(const Plan& plan, uint8_t* place, uint8_t* at) {
     const Alternative alternative = chosen(choice);
     const FieldRecord& field = *alternative.field;
     frame.enter(field, alternative.number);
-    at = write_tag_of(choice, alternative, at);
+    at = write_tag(at, tag_of(choice, alternative).tag);
 
     if (!extension_addition(field)) {
         at = encode_inner(field.type, choice.data(), at);

@@ -153,7 +153,11 @@ private:
     uint8_t* write_relayed(uint8_t* at, const DataBuffer& encoding);
 
     Alternative chosen(const ValueRef& choice);
-    uint8_t* write_tag_of(const ValueRef& choice, const Alternative& alternative, uint8_t* at);
+    struct SentTag {
+        uint16_t tag;
+        bool isRelayed;
+    };
+    SentTag tag_of(const ValueRef& choice, const Alternative& alternative);
 
     // ---- strings, numbers, times
 

@@ -7,6 +7,7 @@
 #include "core/errors/messages.h"
 #include "model/bits.h"
 #include "model/constraints.h"
+#include "model/tag_lookup.h"
 #include "model/time_kinds.h"
 #include "model/value.h"
 
@@ -120,6 +121,16 @@ private:
 inline const FieldRecord* mandatory_member(std::span<const FieldRecord> addition) {
     const auto found = std::ranges::find_if(addition, mandatory);
     return found == addition.end() ? nullptr : &*found;
+}
+
+// ---- CHOICE (X.696 20)
+
+// None when this version of the type doesn't know the tag.
+inline const FieldRecord* alternative_with(const TypeRef& choice, uint16_t tag) {
+    const auto lookup = static_cast<int64_t>(choice->universalTag);
+    const unsigned number = lookup > 0 ? find_tag(choice.schema().table->tagTable + lookup, tag) : 0;
+    const FieldRecord* const field = number ? &choice.fields()[number - 1] : nullptr;
+    return field == relay_holder(choice) ? nullptr : field;
 }
 
 // ---- TIME (X.696 29)

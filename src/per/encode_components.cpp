@@ -118,6 +118,14 @@ StringView Encoder::kept_map_of(const ValueRef& holder) {
     return map;
 }
 
+// X.691 11.1.3: an encoding of no bits is one octet. Kept by another rule, it may have none.
+Encoder::Octets Encoder::kept_octets(const DataBuffer& kept) {
+    static constexpr uint8_t kNoBits = 0;
+    if (kept.length == 0) return {&kNoBits, 1};
+    if (!kept.value) fail(world_, Row::NullPointerInValue);
+    return {static_cast<const uint8_t*>(kept.value), kept.length};
+}
+
 Bit Encoder::put_kept_additions(const Plan& plan, uint8_t* parent, Frame& frame, AdditionMap map, Bit at) {
     const ValueRef holder = holder_in(plan, parent);
     const StringView flags = kept_map_of(holder);
@@ -131,8 +139,7 @@ Bit Encoder::put_kept_additions(const Plan& plan, uint8_t* parent, Frame& frame,
     TracedHolder traced(world_, trace_, frame, *plan.structure.holder, encodings.size());
     if (encodings.size() != count) fail(world_, Row::ValueMisencoded);
     for (const DataBuffer& kept : encodings) {
-        if (kept.length && !kept.value) fail(world_, Row::NullPointerInValue);
-        const Octets encoding(static_cast<const uint8_t*>(kept.value), kept.length);
+        const Octets encoding = kept_octets(kept);
         traced.add(encoding);
         at = put_contents(encoding, at);
     }
@@ -168,9 +175,10 @@ Bit Encoder::encode_later_alternative(const Plan& plan, uint64_t selector, uint8
     const Frame kept(world_, &kept_type(world_, field).record());
     const ValueRef holder{world_.type(field.type), choice + plan.type->dataOffset, true};
     if (!holder.follow().place) fail(world_, Row::NullPointerInValue);
-    const DataBuffer encoding = RelayedExtensions::kept(world_, holder).front();
-    return put_encoding({static_cast<const uint8_t*>(encoding.value), encoding.length},
-                        put_normally_small(at, relayed_id(holder)));
+    const uint64_t index = relayed_id(holder);
+    if (index < structure.additionCount) fail(world_, Row::ValueMisencoded);  // it came under another rule
+    return put_encoding(kept_octets(RelayedExtensions::kept(world_, holder).front()),
+                        put_normally_small(at, index));
 }
 
 // ---- SET OF and SEQUENCE OF (X.691 20 and 22) -------------------------------------------------------------

@@ -155,6 +155,7 @@ private:
         return {world_.type(plan.structure.holder->type), parent + plan.structure.holder->offset, true};
     }
     StringView kept_map_of(const ValueRef& holder);
+    Octets kept_octets(const DataBuffer& kept);
     Bit put_kept_additions(const Plan& plan, uint8_t* parent, Frame& frame, AdditionMap map, Bit at);
 
     // ---- open types

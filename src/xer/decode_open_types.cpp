@@ -68,7 +68,7 @@ void Decoder::decode_open_type(XerDecodeFrame& frame) {
 
 // False when nothing tells yet what the contents are.
 bool Decoder::decode_selected(XerDecodeFrame& frame, const ValueRef& value) {
-    const int pdunum = open_type_pdu(world_, value);
+    const int pdunum = open_type_pdu(world_, value, reinterpret_cast<const uint8_t*>(at_));
     if (!pdunum) return false;
     const TypeRef type = contained_type(world_, pdunum);
     const auto nesting = level_around(world_, type);

@@ -20,7 +20,7 @@ void Encoder::write_stored(XerValueFrame& frame, std::span<const uint8_t> stored
     const bool isTested =
         !canonical_ && flags_ & ZEQ_CHECK_STORED_XML && !refers_to_input(frame.plan.type.record());
     const StoredXml xml(world_, stored);
-    if (isTested && !(xml.is_balanced() && zeqIsWellFormedXml(as_text(stored).data(), stored.size(), 0)))
+    if (isTested && !(xml.has_element() && zeqIsWellFormedXml(as_text(stored).data(), stored.size(), 0)))
         write_hexadecimal(out_, stored, frame.surroundings());
     else
         xml.write_unqualified(out_);

@@ -19,6 +19,8 @@ public:
     StoredXml(World& world, std::span<const uint8_t> stored);
 
     bool is_balanced() const { return isBalanced_; }
+    // A decoder finds nothing in white space and comments.
+    bool has_element() const { return isBalanced_ && !names_.empty(); }
 
     // A whole document loses what can't stand inside another one (XML 1.0, 2.8): its byte order mark,
     // declaration, document type and stylesheet, with all between them and the white space behind them. A

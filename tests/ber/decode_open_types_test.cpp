@@ -84,6 +84,14 @@ TEST(BerDecodeOpenTypes, FixedContents) {
     EXPECT_EQ(world.decode(retagged, "30 03 81 01 05"), "{v Number : 5}");
 }
 
+// A newer peer's addition stands where a deferred component may come, which has no tag of its own.
+TEST(BerDecodeOpenTypes, AnUnknownAdditionIsNoDeferredComponent) {
+    const Type either = choice("Either", {{"n", integer().implicit(0)}, {"z", null().implicit(1)}});
+    const Type type = sequence("R", {{"x", integer().implicit(5), addition}, {"e", fixed_open_type(either)}});
+    TestWorld world({type, either}, {.links = kBerLinks});
+    EXPECT_EQ(world.decode(type, "30 08 85 01 05 8A 01 07 81 00"), "{x 5, e '8100'H}");
+}
+
 TEST(BerDecodeOpenTypes, ContentsConstraint) {
     const Type rec = sequence("Rec", {{"a", integer()}});
     for (const Type& string : {octets(), bits()}) {

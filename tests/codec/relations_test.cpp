@@ -90,15 +90,19 @@ TEST_F(RelationsTest, KeptEncodingsStandBesideTheValues) {
     world.release(rec, decoded);
 }
 
-// Octets that may stay in the input are found in the open type's encoding, when that had to wait.
-TEST_F(RelationsTest, AnEncodingStaysWhileValuesReferToIt) {
+// Or an encoder would send it in place of the value. Where a hook may have brought the encoding, the value
+// refers to the copy that the open type has.
+TEST_F(RelationsTest, AnEncodingStaysOnlyWhileValuesReferToIt) {
     const Type text = octets().flags(0x0002).named("Text");
     const std::shared_ptr<const ObjectSet> texts = object_set(coded, {"{code 1, type Text}"});
     const Type rec = sequence(
         "Rec", {{"value", open_type().selected_by({texts, "type", "code", "code"})}, {"code", integer()}});
     TestWorld world({rec, text}, {.links = {zeqLinkBer}});
-    EXPECT_EQ(automatic(world).decode(rec, "30 07 04 02 41 42 02 01 01"),
-              "{value '04024142'H Text : '4142'H, code 1}");
+    const char* const encoding = "30 07 04 02 41 42 02 01 01";
+    EXPECT_EQ(automatic(world).decode(rec, encoding), "{value Text : '4142'H, code 1}");
+    UserHookTable hooks{};
+    world->userHookTable = &hooks;
+    EXPECT_EQ(world.decode(rec, encoding), "{value '04024142'H Text : '4142'H, code 1}");
 }
 
 TEST_F(RelationsTest, AnOpenTypeThatWaitedReportsWhereItStood) {
