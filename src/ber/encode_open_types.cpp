@@ -132,8 +132,8 @@ uint8_t* Encoder::encode_fixed_open_type(const ValueRef& value, uint8_t* at) {
     const std::span<const uint8_t> encoding(open.encoding(), open.length());
     const StoredHeader header = header_of(encoding);
     if (!header.size) fail(world_, header.fault, header.argument);
-    check_deferred(type, header.level.tag);
     if (!replaces) {
+        check_deferred(type, header.level.tag);
         if (indefinite_) at = end_levels(type, at, true);
         return begin_all_levels(type, write_stored(encoding, at), encoding.size(), true);
     }

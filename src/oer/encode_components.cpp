@@ -197,11 +197,10 @@ std::optional<uint16_t> kept_tag(uint64_t octets) {
 
 }  // namespace
 
-// An untagged CHOICE has the tag of what it has chosen in its turn. A relayed one may have come under another
-// rule: it goes out only where a decoder that knows no more than we do finds it unknown in the same place.
+// An untagged CHOICE has the tag of what it has chosen in its turn. A relayed alternative may have come under
+// another rule, and then have the tag of a known one.
 Encoder::SentTag Encoder::tag_of(const ValueRef& choice, const Alternative& alternative) {
     const ValueRef& value = alternative.value;
-    const FieldRecord* found = nullptr;
     SentTag sent{0, true};
     if (alternative.field == relay_holder(choice.type)) {
         if (!value.follow().place) fail(world_, Row::NullPointerInValue);
@@ -214,10 +213,10 @@ Encoder::SentTag Encoder::tag_of(const ValueRef& choice, const Alternative& alte
         if (value.type.kind() != Kind::Choice) fail(world_, Row::NotImplemented);  // no decoder could tell it
         const ValueRef inner = value.follow();
         sent = tag_of(inner, chosen(inner));
-        found = alternative.field;
     }
-    if (sent.isRelayed && alternative_with(choice.type, sent.tag) != found)
-        fail(world_, Row::ValueMisencoded);
+    if (sent.isRelayed)
+        if (const FieldRecord* const known = alternative_with(choice.type, sent.tag))
+            if (known != alternative.field) fail(world_, Row::ValueMisencoded);
     return sent;
 }
 

@@ -50,9 +50,9 @@ TEST(Gateway, AnUnknownAlternativeIsNoOther) {
     const Type plain = choice("R", {{"n", integer().implicit(0)}, {"admin", kAdmin}}).extensible();
     expect_no_admin(plain, {{ZEQ_PER_ALIGNED, "80 03 81 01 FF"}, {ZEQ_OER, "82 03 81 01 FF"}});
     const Type inner = choice("", {{"n", integer().implicit(0)}}).extensible();
-    expect_no_admin(choice("R", {{"admin", kAdmin}, {"other", inner}}),
-                    {{ZEQ_PER_ALIGNED, "C0 00 03 81 01 FF"}, {ZEQ_PER_ALIGNED, "C0 81 03 81 01 FF"}},
-                    {ZEQ_BER, ZEQ_OER});
+    const Type outer = choice("R", {{"admin", kAdmin}, {"other", inner}});
+    expect_no_admin(outer, {{ZEQ_PER_ALIGNED, "C0 00 03 81 01 FF"}});
+    expect_no_admin(outer, {{ZEQ_PER_ALIGNED, "E0 01 81 01 FF"}}, {ZEQ_OER});
     const Type later = choice("R", {{"n", integer().implicit(0)},
                                     {"x", null().implicit(2), addition},
                                     {"y", null().implicit(3), addition},
