@@ -69,19 +69,25 @@ uint8_t* Encoder::write_stored(std::span<const uint8_t> encoding, uint8_t* at) {
     return out_.write_before(at, encoding.data(), encoding.size());
 }
 
+std::span<const uint8_t> Encoder::octets_of_any(const StringView& piece) {
+    if (piece.count == 0) fail(world_, Row::AnyEmpty);
+    if (!piece.octets()) fail(world_, Row::NullPointerInValue);
+    return {piece.octets(), piece.count};
+}
+
 uint8_t* Encoder::encode_any(const ValueRef& value, uint8_t* at) {
     return constructed(value.type, at, [&](uint8_t* end) {
-        WorkVec<StringView> pieces(world_);
         if (value.type.traits().segment == Kind::Skipped)
-            pieces.push_back(string_of(value));
-        else
-            for (const StringView piece : Segments(value)) pieces.push_back(piece);
+            return write_stored(octets_of_any(string_of(value)), end);
+
+        // Decoders store one piece. Several are the application's own.
+        WorkVec<StringView> pieces(world_);
+        for (const StringView piece : Segments(value)) pieces.push_back(piece);
         if (pieces.empty()) fail(world_, Row::AnyEmpty);
+        if (pieces.size() == 1) return write_stored(octets_of_any(pieces[0]), end);
         for (size_t i = pieces.size(); i-- > 0;) {
-            if (pieces[i].count == 0) fail(world_, Row::AnyEmpty);
-            if (!pieces[i].octets()) fail(world_, Row::NullPointerInValue);
-            if (pieces.size() == 1) return write_stored({pieces[i].octets(), pieces[i].count}, end);
-            end = out_.write_before(end, pieces[i].octets(), pieces[i].count);
+            const std::span<const uint8_t> octets = octets_of_any(pieces[i]);
+            end = out_.write_before(end, octets.data(), octets.size());
         }
         if (world_.mode.tracing) {
             WorkVec<uint8_t> whole(world_);

@@ -132,6 +132,7 @@ private:
     uint8_t* encode_choice(Frame& frame, const ValueRef& value, uint8_t* at);
     uint8_t* encode_elements(Frame& frame, const ValueRef& value, uint8_t* at);
 
+    std::span<const uint8_t> octets_of_any(const StringView& piece);
     uint8_t* encode_any(const ValueRef& value, uint8_t* at);
     uint8_t* encode_open_type(const ValueRef& value, uint8_t* at);
     uint8_t* encode_fixed_open_type(const ValueRef& value, uint8_t* at);
