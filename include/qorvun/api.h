@@ -59,8 +59,8 @@ ZEQ_API uint32_t zeqGetEncodingRules(ZeqGlobal *world);
  * rules. Under OER an encoding may be empty, and then gets no memory.
  *
  * What a value holds as an encoding (an open type, an ANY, a deferred component, a relayed extension) is sent
- * as it stands, even if it came under other rules. Under BER, DER and CER it must be one value that a decoder
- * finds in the same place, or the call fails with 0037E; for the text rules see qorvun/xml.h. */
+ * as it stands, even if it came under other rules. BER, DER and CER refuse it (0037E) unless it is one value
+ * that a decoder finds in the same place; for the text rules see qorvun/xml.h. PER and OER can't tell. */
 ZEQ_API int zeqEncode(ZeqGlobal *world, int pdunum, void *value, DataBuffer *output);
 
 /* Decodes the encoding that `input` begins with, and checks the value's constraints.

@@ -14,7 +14,8 @@
  *
  * Nor is an open type that holds an encoding, even with a decoded value beside it. So under DONT_FREE_ENCODED
  * a decoding succeeds though such a value violates its constraints: give it to zeqCheckConstraints yourself.
- * With a hook table the same holds for one that came before its selector and whose value refers to the input.
+ * The same holds for one that came before its selector, if a decode hook gave it a value that refers to its
+ * input.
  */
 #ifndef QORVUN_CONSTRAINTS_H
 #define QORVUN_CONSTRAINTS_H

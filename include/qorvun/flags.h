@@ -26,8 +26,8 @@ enum EncodingRules {
  * component relation tells its type, and an encoder takes it from there. Without this flag both handle the
  * encoding alone. */
 #define AUTOMATIC_ENCDEC 0x2000u
-/* ... and a decoder keeps the encoding beside the value. The constraints of that value are then not checked
- * (qorvun/constraints.h). */
+/* ... and a decoder keeps the encoding beside the value. Encoders prefer it, also under other rules, which would
+ * misread it. The constraints of that value are then not checked (qorvun/constraints.h). */
 #define DONT_FREE_ENCODED 0x40000u
 /* As AUTOMATIC_ENCDEC, under BER and XER, for components whose decoding the module defers. COMPRESS implies
  * it. */

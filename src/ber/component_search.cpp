@@ -11,10 +11,14 @@ namespace qorvun::ber {
 
 namespace {
 
+bool is_deferred(const TypeRef& type) {
+    return type.tags().empty() && is_fixed_open_type(type.kind());
+}
+
 // ANY and open types without a tag of their own: their values begin in any way.
 bool begins_anyhow(const TypeRef& type) {
     const Family family = type.family();
-    return type.tags().empty() && (family == Family::Any || family == Family::OpenType);
+    return type.tags().empty() && (family == Family::Any || family == Family::OpenType) && !is_deferred(type);
 }
 
 // An unknown tag may be an alternative that a later version has.
@@ -22,18 +26,20 @@ bool may_have_unknown_alternatives(const TypeRef& type) {
     return type.tags().empty() && type.family() == Family::Choice && extensible(type.record());
 }
 
-}  // namespace
-
-bool accepts(const TypeRef& type, uint16_t tag) {
+// Whether the type knows a value that begins with the tag. An untagged CHOICE begins as its alternatives do,
+// and a deferred value as that which it holds.
+bool accepts(const World& world, const TypeRef& type, uint16_t tag) {
     if (const auto tags = type.tags(); !tags.empty()) return tags[0] == tag;
+    if (is_deferred(type)) {
+        const TypeRef contained = find_pdu(world, type->first, true);
+        return !contained || accepts(world, contained, tag);
+    }
     if (type.family() != Family::Choice) return begins_anyhow(type);
     const FieldRecord* const holder = relay_holder(type);
     return std::ranges::any_of(type.fields(), [&](const FieldRecord& alternative) {
-        return &alternative != holder && accepts(type.schema().type(alternative.type), tag);
+        return &alternative != holder && accepts(world, type.schema().type(alternative.type), tag);
     });
 }
-
-namespace {
 
 // The index behind which unknown extensions may stand; kNone when the type doesn't tell.
 size_t extension_start(const TypeRef& type) {
@@ -49,14 +55,16 @@ size_t extension_start(const TypeRef& type) {
     return first == fields.end() ? kNone : static_cast<size_t>(first - fields.begin());
 }
 
-// A fixed open type doesn't take what can't be its contents, where another component may stand.
-bool takes(const World& world, const TypeRef& parent, const FieldRecord& field, uint16_t tag) {
+// Whether a component gets a value that no type knows. Nobody looks into a deferred one that must come, so it
+// may hold anything, but an addition that a later version has in front of it.
+bool takes_unknown(const World& world, const TypeRef& parent, const FieldRecord& field) {
     const TypeRef type = parent.schema().type(field.type);
+    if (!is_deferred(type)) return may_have_unknown_alternatives(type);
+    if (can_be_absent(field)) return false;
+    const bool isOrdered = parent.family() == Family::Components && parent.kind() != Kind::Set;
     const auto index = static_cast<size_t>(&field - parent.fields().data());
-    if (begins_anyhow(type) && is_fixed_open_type(type.kind()) &&
-        (can_be_absent(field) || index >= extension_start(parent)))
-        if (const TypeRef contained = find_pdu(world, type->first, true)) return accepts(contained, tag);
-    return accepts(type, tag);
+    const bool mayBeAddition = isOrdered ? index >= extension_start(parent) : extensible(parent.record());
+    return !mayBeAddition || may_have_unknown_alternatives(find_pdu(world, type->first, true));
 }
 
 }  // namespace
@@ -64,16 +72,15 @@ bool takes(const World& world, const TypeRef& parent, const FieldRecord& field, 
 ComponentSearch find_next_component(const World& world, const TypeRef& type, size_t next, uint16_t tag) {
     const auto fields = type.fields();
     const FieldRecord* const holder = relay_holder(type);
-    const FieldRecord* openChoice = nullptr;
+    const FieldRecord* unknown = nullptr;
     size_t i = next;
     for (; i < fields.size(); ++i) {
         if (&fields[i] == holder) continue;
-        if (takes(world, type, fields[i], tag)) return {Found::Component, i};
-        if (!openChoice && may_have_unknown_alternatives(type.schema().type(fields[i].type)))
-            openChoice = &fields[i];
+        if (accepts(world, type.schema().type(fields[i].type), tag)) return {Found::Component, i};
+        if (!unknown && takes_unknown(world, type, fields[i])) unknown = &fields[i];
         if (mandatory_in_root(fields[i])) break;
     }
-    if (openChoice) return {Found::Component, static_cast<size_t>(openChoice - fields.data())};
+    if (unknown) return {Found::Component, static_cast<size_t>(unknown - fields.data())};
     if (!extensible(type.record())) return {Found::Nothing, next};
 
     const size_t start = extension_start(type);
@@ -82,7 +89,7 @@ ComponentSearch find_next_component(const World& world, const TypeRef& type, siz
     if (start == kNone) {
         const bool isKnown = std::ranges::any_of(fields, [&](const FieldRecord& field) {
             const TypeRef component = type.schema().type(field.type);
-            return !begins_anyhow(component) && accepts(component, tag);
+            return !begins_anyhow(component) && accepts(world, component, tag);
         });
         return {isKnown ? Found::Nothing : Found::Extension, next};
     }
@@ -97,19 +104,19 @@ ComponentSearch find_any_component(World& world, const TypeRef& type, uint16_t t
     const auto fields = type.fields();
     const FieldRecord* const holder = relay_holder(type);
     const FieldRecord* anyhow = nullptr;
-    const FieldRecord* openChoice = nullptr;
+    const FieldRecord* unknown = nullptr;
     for (const FieldRecord& field : fields) {
         if (&field == holder) continue;
         const TypeRef component = type.schema().type(field.type);
         if (begins_anyhow(component)) {
-            if (!anyhow && takes(world, type, field, tag)) anyhow = &field;
-        } else if (accepts(component, tag)) {
+            if (!anyhow) anyhow = &field;
+        } else if (accepts(world, component, tag)) {
             return {Found::Component, static_cast<size_t>(&field - fields.data())};
-        } else if (!openChoice && may_have_unknown_alternatives(component)) {
-            openChoice = &field;
+        } else if (!unknown && takes_unknown(world, type, field)) {
+            unknown = &field;
         }
     }
-    if (const FieldRecord* const last = anyhow ? anyhow : openChoice)
+    if (const FieldRecord* const last = anyhow ? anyhow : unknown)
         return {Found::Component, static_cast<size_t>(last - fields.data())};
     return {extensible(type.record()) ? Found::Extension : Found::Nothing, 0};
 }

@@ -14,9 +14,6 @@ struct ComponentSearch {
     size_t index;  // of the component; behind an unknown extension, of the first one that can still come
 };
 
-// Whether a value of the type may begin with the tag. An untagged CHOICE begins as its alternatives do.
-bool accepts(const TypeRef& type, uint16_t tag);
-
 // In a SEQUENCE whose components before `next` have come or been passed over.
 ComponentSearch find_next_component(const World& world, const TypeRef& type, size_t next, uint16_t tag);
 

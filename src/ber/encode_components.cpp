@@ -105,9 +105,13 @@ template <class Done>
         if (uint8_t* const start = encode_usual(field.type, component, at)) {
             at = start;
         } else {
-            frame.enter(field, static_cast<unsigned>(&field - fields) + 1);
-            at = &field == holder ? relay({{schema_, &type}, place}, component, at, done)
+            const ValueRef parent{{schema_, &type}, place};
+            const auto index = static_cast<unsigned>(&field - fields);
+            frame.enter(field, index + 1);
+            at = &field == holder ? relay(parent, component, at, done)
                                   : encode_further(field.type, component, at);
+            if (begins_stored(at)) [[unlikely]]
+                check_found(parent, index);
         }
         done(at);
     }
@@ -160,42 +164,39 @@ uint8_t* Encoder::encode_components(Frame& frame, const ValueRef& value, uint8_t
     });
 }
 
-// An extension may have come under another rule, and then be anything. It goes out only as one value that a
-// decoder finds to be an extension there, too.
-void Encoder::check_relayed(const ValueRef& parent, std::span<const DataBuffer> kept) {
-    const TypeRef& type = parent.type;
-    const std::span fields = type.fields();
-    auto next = static_cast<size_t>(relay_holder(type) - fields.data());
-    if (type.family() == Family::Components)
-        while (next > 0 && left_out(fields[next - 1], type.record(), parent.place)) --next;
-
-    const ContextFrame& frame = *world_.call.errorContext;
-    if (kept.empty()) fail(world_, Row::ComponentLengthZero, frame.number);
-    for (const DataBuffer& buffer : kept) {
-        const std::span encoding(static_cast<const uint8_t*>(buffer.value), buffer.length);
-        if (encoding.empty()) fail(world_, Row::ComponentLengthZero, frame.number);
-        if (!encoding.data()) fail(world_, Row::NullPointerInValue);
-        const uint16_t tag = header_of(encoding).level.tag;
-        const ComponentSearch search = find_component(world_, type, next, tag);
-        if (!is_one_value(encoding) || search.found != Found::Extension || !is_found(frame, tag))
-            fail(world_, Row::ValueMisencoded);
-        next = search.index;
-    }
+// Where a decoder stands when the component of that index comes: behind the last one that it has met.
+size_t Encoder::awaited_before(const ValueRef& parent, size_t index) {
+    if (parent.type.family() != Family::Components) return index;
+    const std::span fields = parent.type.fields();
+    const TypeRecord& type = parent.type.record();
+    while (index > 0 && !mandatory_in_root(fields[index - 1]) &&
+           left_out(fields[index - 1], type, parent.place))
+        --index;
+    return index;
 }
 
-// Whether a decoder takes a value that begins with the tag for the one of this frame. That is a question
-// where the type has no tag of its own, and so begins as what it holds. What may be absent in front counts as
-// absent.
-bool Encoder::is_found(const ContextFrame& value, uint16_t tag) {
-    const ContextFrame& parent = *value.parent;
-    if (!parent.child || !TypeRef(schema_, value.type).tags().empty()) return true;
-    const TypeRef type(schema_, parent.type);
-    const std::span fields = type.fields();
-    const auto index = static_cast<size_t>(parent.child - fields.data());
-    size_t next = index;
-    while (next > 0 && !mandatory_in_root(fields[next - 1])) --next;
-    const ComponentSearch search = find_component(world_, type, next, tag);
-    return search.found == Found::Component && search.index == index && is_found(parent, tag);
+// What begins with a stored encoding has come with any tag. A decoder must not take it for another component.
+void Encoder::check_found(const ValueRef& parent, size_t index) {
+    const ComponentSearch search =
+        find_component(world_, parent.type, awaited_before(parent, index), stored_.tag);
+    if (search.found != Found::Component || search.index != index) fail(world_, Row::ValueMisencoded);
+}
+
+// Nor an extension for a component, and each must be one value.
+void Encoder::check_relayed(const ValueRef& parent, std::span<const DataBuffer> kept) {
+    const int64_t number = world_.call.errorContext->number;
+    size_t next =
+        awaited_before(parent, static_cast<size_t>(relay_holder(parent.type) - parent.type.fields().data()));
+    if (kept.empty()) fail(world_, Row::ComponentLengthZero, number);
+    for (const DataBuffer& buffer : kept) {
+        const std::span encoding(static_cast<const uint8_t*>(buffer.value), buffer.length);
+        if (encoding.empty()) fail(world_, Row::ComponentLengthZero, number);
+        if (!encoding.data()) fail(world_, Row::NullPointerInValue);
+        const ComponentSearch search =
+            find_component(world_, parent.type, next, header_of(encoding).level.tag);
+        if (!is_one_value(encoding) || search.found != Found::Extension) fail(world_, Row::ValueMisencoded);
+        next = search.index;
+    }
 }
 
 // What the holder at `place` keeps. `done` learns where each encoding begins.
@@ -208,10 +209,10 @@ uint8_t* Encoder::relay(const ValueRef& parent, uint8_t* place, uint8_t* at, Don
         const std::span encoding(static_cast<const uint8_t*>(kept[i].value), kept[i].length);
         at = out_.write_before(at, encoding.data(), encoding.size());
         done(at);
+        const TraceLevel held = header_of(encoding).level;
+        if (parent.type.family() == Family::Choice) stored_ = {out_.written_behind(at), held.tag};
         if (!world_.mode.tracing) continue;
-        const StoredHeader header = header_of(encoding);
-        const TraceLevel level{static_cast<int64_t>(encoding.size()), header.level.tag,
-                               header.level.constructed};
+        const TraceLevel level{static_cast<int64_t>(encoding.size()), held.tag, held.constructed};
         output_line(world_,
                     {.nestedLevel = level_, .levels = {&level, 1}, .text = trace_octets(world_, encoding)});
     }
@@ -222,9 +223,11 @@ uint8_t* Encoder::encode_choice(Frame& frame, const ValueRef& value, uint8_t* at
     const Alternative alternative = checked_alternative(world_, value, ShownAs::Signed);
     frame.enter(*alternative.field, alternative.number);
     return constructed(value.type, at, [&](uint8_t* end) {
-        return alternative.field == relay_holder(value.type)
-                   ? relay(value, alternative.value.place, end, [](const uint8_t*) {})
-                   : encode_inner(alternative.field->type, alternative.value.place, end);
+        if (alternative.field == relay_holder(value.type))
+            return relay(value, alternative.value.place, end, [](const uint8_t*) {});
+        end = encode_inner(alternative.field->type, alternative.value.place, end);
+        if (begins_stored(end)) check_found(value, alternative.number - 1);
+        return end;
     });
 }
 

@@ -66,7 +66,9 @@ void Encoder::note_stored(std::span<const uint8_t> encoding) {
 uint8_t* Encoder::write_stored(std::span<const uint8_t> encoding, uint8_t* at) {
     if (!is_one_value(encoding)) fail(world_, Row::ValueMisencoded);
     if (world_.mode.tracing) note_stored(encoding);
-    return out_.write_before(at, encoding.data(), encoding.size());
+    at = out_.write_before(at, encoding.data(), encoding.size());
+    stored_ = {out_.written_behind(at), header_of(encoding).level.tag};
+    return at;
 }
 
 std::span<const uint8_t> Encoder::octets_of_any(const StringView& piece) {
@@ -107,15 +109,6 @@ uint8_t* Encoder::encode_open_type(const ValueRef& value, uint8_t* at) {
     });
 }
 
-// A decoder knows a deferred value by the tag of its contents, which may have come as anything under another
-// rule.
-void Encoder::check_deferred(const TypeRef& type, uint16_t tag) {
-    const TypeRef contained = find_pdu(world_, type->first, true);
-    if (!contained) return;
-    if (contained.tags().empty() ? !is_found(*world_.call.errorContext, tag) : tag != contained.tags()[0])
-        fail(world_, Row::ValueMisencoded);
-}
-
 // What it holds brings its own tags. When the innermost own tag stands in place of the encoding's outermost
 // one, only length and contents are taken from there.
 uint8_t* Encoder::encode_fixed_open_type(const ValueRef& value, uint8_t* at) {
@@ -139,7 +132,9 @@ uint8_t* Encoder::encode_fixed_open_type(const ValueRef& value, uint8_t* at) {
     const StoredHeader header = header_of(encoding);
     if (!header.size) fail(world_, header.fault, header.argument);
     if (!replaces) {
-        check_deferred(type, header.level.tag);
+        const TypeRef contained = find_pdu(world_, type->first, true);
+        if (contained && !contained.tags().empty() && contained.tags()[0] != header.level.tag)
+            fail(world_, Row::ValueMisencoded);
         if (indefinite_) at = end_levels(type, at, true);
         return begin_all_levels(type, write_stored(encoding, at), encoding.size(), true);
     }

@@ -137,12 +137,14 @@ private:
     uint8_t* encode_open_type(const ValueRef& value, uint8_t* at);
     uint8_t* encode_fixed_open_type(const ValueRef& value, uint8_t* at);
     uint8_t* encode_contained(const ValueRef& value, uint8_t* at);
-    void check_deferred(const TypeRef& type, uint16_t tag);
     uint8_t* write_stored(std::span<const uint8_t> encoding, uint8_t* at);
     template <class Done>
     uint8_t* relay(const ValueRef& parent, uint8_t* place, uint8_t* at, Done&& done);
     void check_relayed(const ValueRef& parent, std::span<const DataBuffer> kept);
-    bool is_found(const ContextFrame& value, uint16_t tag);
+    void check_found(const ValueRef& parent, size_t index);
+    size_t awaited_before(const ValueRef& parent, size_t index);
+    // Whether the value that was written last begins with a stored encoding, without a tag of its type.
+    bool begins_stored(const uint8_t* at) const { return out_.written_behind(at) == stored_.mark; }
 
     // ---- traces
 
@@ -167,6 +169,10 @@ private:
     const bool checking_;  // constraints
     const bool plain_;     // neither indefinite lengths nor traces: the short way round
     Plans<Plan> plans_;
+    struct {
+        uint64_t mark = kNone;
+        uint16_t tag = 0;
+    } stored_;                        // where the last stored encoding begins, and with what
     unsigned level_ = 0;              // of trace lines
     const char* text_ = nullptr;      // of the value whose trace line comes next
     std::optional<TraceLevel> held_;  // and of the stored encoding that it holds

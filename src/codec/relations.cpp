@@ -166,8 +166,7 @@ const ContextFrame* zeqStoreErrorInfo(World& world) {
 void wait_for_end(World& world, const ValueRef& openType, const ConstraintRecord* relation,
                   const Selector& selector, const Follow* selecting, const uint8_t* input = nullptr) {
     CallState& call = world.call;
-    // A hook may have put the encoding where it doesn't stay.
-    if (call.inputIsTemporary || world.record->userHookTable) input = nullptr;
+    if (call.inputIsTemporary) input = nullptr;
     call.referencings = new_work<ReferencingRecord>(
         world, call.referencings, openType.type, follow(world, openType.place), relation, selector, selecting,
         input, zeqStoreErrorInfo(world), call.seqSetDepth, world.decoded.count, world.record->encodingRules,
@@ -259,7 +258,11 @@ void decode_waiting(World& world, const ReferencingRecord& record) {
     }
     OpenTypeRef open(openType);
     // A value that refers to the input needs no encoding beside it, which an encoder would send in its place.
-    const std::span<const uint8_t> encoding(record.input ? record.input : open.encoding(),
+    // But a decode hook may change what it is given.
+    const Hooks hooks = hooks_for(world, record);
+    const UserHookTable* const table = hooks == Hooks::Asked ? world.record->userHookTable : nullptr;
+    const uint8_t* const input = table && table->decode ? nullptr : record.input;
+    const std::span<const uint8_t> encoding(input ? input : open.encoding(),
                                             open.encoding() ? open.length() : 0);
     const int pdunum = waiting_pdu(world, record);
     if (!pdunum || encoding.empty()) return;
@@ -267,14 +270,19 @@ void decode_waiting(World& world, const ReferencingRecord& record) {
     void* decoded = nullptr;
     const ContainedString* const strings = call.containedStrings;
     call.inputReferenced = false;
-    const uint64_t bits = zeqDecodeInternalType(world, record.encodingRules, pdunum, encoding, &decoded, 0,
-                                                hooks_for(world, record));
+    const ReferencingRecord* const earlier = call.referencings;
+    const uint64_t bits =
+        zeqDecodeInternalType(world, record.encodingRules, pdunum, encoding, &decoded, 0, hooks);
+    // What waits in its turn came in this encoding, which may go before, or where a hook had put it.
+    if (!input)
+        for (ReferencingRecord* inner = call.referencings; inner != earlier; inner = inner->next)
+            inner->input = nullptr;
     if (!decoded) return;
     if (world.mode.callFlags & OLD_STRICT_ENCODING_DECODING_RULES &&
         leaves_octets(record, bits, encoding.size()))
         fail(world, Row::ValueMisencoded);
     store_decoded(world, openType, pdunum, decoded);
-    if ((call.inputReferenced && !record.input) || world.mode.callFlags & DONT_FREE_ENCODED) return;
+    if ((call.inputReferenced && !input) || world.mode.callFlags & DONT_FREE_ENCODED) return;
     if (!octets_in_input(world, record.type, {record.inputIsTemporary})) {
         // At once, or each level of open types that wait would hold a copy of all that lies inside it. But
         // the checker is still to read the strings of contained values, which may lie there.

@@ -84,12 +84,29 @@ TEST(BerDecodeOpenTypes, FixedContents) {
     EXPECT_EQ(world.decode(retagged, "30 03 81 01 05"), "{v Number : 5}");
 }
 
-// A newer peer's addition stands where a deferred component may come, which has no tag of its own.
-TEST(BerDecodeOpenTypes, AnUnknownAdditionIsNoDeferredComponent) {
+// A deferred CHOICE has no tag of its own: its alternatives tell it from its neighbours, and from a newer
+// peer's additions.
+TEST(BerDecodeOpenTypes, DeferredChoicesAreFoundByTheirAlternatives) {
     const Type either = choice("Either", {{"n", integer().implicit(0)}, {"z", null().implicit(1)}});
-    const Type type = sequence("R", {{"x", integer().implicit(5), addition}, {"e", fixed_open_type(either)}});
-    TestWorld world({type, either}, {.links = kBerLinks});
-    EXPECT_EQ(world.decode(type, "30 08 85 01 05 8A 01 07 81 00"), "{x 5, e '8100'H}");
+    const Type other = choice("Other", {{"m", integer().implicit(2)}, {"y", null().implicit(3)}});
+    const Type e = fixed_open_type(either), o = fixed_open_type(other);
+    const Type inner = choice("", {{"o", o}, {"b", boolean().implicit(4)}});
+    const Type behind = sequence("Behind", {{"x", integer().implicit(5), addition}, {"e", e}});
+    const Type any = choice("Any", {{"e", e}, {"o", o}}), both = set("Both", {{"e", e}, {"o", o}});
+    const Type nested = sequence("Nested", {{"i", inner, optional}, {"e", e}});
+    TestWorld world({behind, any, both, nested, either, other}, {.links = kBerLinks});
+    struct Case {
+        const Type& type;
+        const char *encoding, *value;
+    };
+    for (const Case& c : {Case{behind, "30 08 85 01 05 8A 01 07 81 00", "{x 5, e '8100'H}"},
+                          {any, "82 01 05", "o : '820105'H"},
+                          {both, "31 06 80 01 05 82 01 05", "{e '800105'H, o '820105'H}"},
+                          {nested, "30 03 80 01 05", "{e '800105'H}"},
+                          {nested, "30 06 82 01 05 80 01 05", "{i o : '820105'H, e '800105'H}"}}) {
+        EXPECT_EQ(world.decode(c.type, c.encoding), c.value);
+        EXPECT_EQ(world.decode(c.type, world.encode(c.type, c.value)), c.value);
+    }
 }
 
 TEST(BerDecodeOpenTypes, ContentsConstraint) {

@@ -5,6 +5,7 @@
 #include "core/frame.h"
 #include "qorvun/link.h"
 #include "support/test_world.h"
+#include "support/xer_link.h"
 
 namespace qorvun::test {
 namespace {
@@ -90,19 +91,55 @@ TEST_F(RelationsTest, KeptEncodingsStandBesideTheValues) {
     world.release(rec, decoded);
 }
 
-// Or an encoder would send it in place of the value. Where a hook may have brought the encoding, the value
-// refers to the copy that the open type has.
+// Or an encoder would send it in place of the value. A decode hook gets a copy, which it may change: there
+// the value refers to that.
 TEST_F(RelationsTest, AnEncodingStaysOnlyWhileValuesReferToIt) {
-    const Type text = octets().flags(0x0002).named("Text");
+    const Type text = sequence("Text", {{"x", any().flags(ZEQ_TYPE_REFERS_TO_INPUT)}});
     const std::shared_ptr<const ObjectSet> texts = object_set(coded, {"{code 1, type Text}"});
     const Type rec = sequence(
         "Rec", {{"value", open_type().selected_by({texts, "type", "code", "code"})}, {"code", integer()}});
-    TestWorld world({rec, text}, {.links = {zeqLinkBer}});
-    const char* const encoding = "30 07 04 02 41 42 02 01 01";
-    EXPECT_EQ(automatic(world).decode(rec, encoding), "{value Text : '4142'H, code 1}");
+    TestWorld world({rec, text}, {.links = {zeqLinkBer, link_xer}});
+    automatic(world);
+    UserHookTable watching{}, decoding{};
+    decoding.decode = [](ZeqGlobal* record, int* pdunum, DataBuffer* input, void** value) {
+        UserHookTable* const table = std::exchange(record->userHookTable, nullptr);
+        const int code = zeqDecode(record, pdunum, input, value);
+        record->userHookTable = table;
+        return code;
+    };
+    const std::string value = "Text : {x '0500'H}, code 1}", xml = "Text : {x '3C612F3E'H}, code 1}";
+    for (UserHookTable* const hooks : {static_cast<UserHookTable*>(nullptr), &watching, &decoding}) {
+        world->userHookTable = hooks;
+        world.use(ZEQ_BER);
+        EXPECT_EQ(world.decode(rec, "30 07 30 02 05 00 02 01 01"), "{value " + value);
+        world.use(ZEQ_XER);
+        EXPECT_EQ(
+            world.decode(rec, "<Rec><value><Text><x><a/></x></Text></value><code>1</code></Rec>"),
+            (hooks == &decoding ? "{value '3C546578743E3C783E3C612F3E3C2F783E3C2F546578743E'H " : "{value ") +
+                xml);
+    }
+}
+
+// The encoding around an open type that waits is gone when its turn comes.
+TEST_F(RelationsTest, OpenTypesInsideOneAnotherWait) {
+    const std::shared_ptr<const ObjectSet> all =
+        object_set(coded, {"{code 1, type Number}", "{code 2, type Inner}"});
+    const std::vector<Member> members = {{"v", open_type().selected_by({all, "type", "code", "code"})},
+                                         {"code", integer()}};
+    const Type inner = sequence("Inner", members).flags(ZEQ_TYPE_SCOPE);
+    const Type rec = sequence("Rec", members).flags(ZEQ_TYPE_SCOPE);
+    TestWorld world({rec, number, inner}, {.links = {link_xer}});
+    automatic(world);
     UserHookTable hooks{};
-    world->userHookTable = &hooks;
-    EXPECT_EQ(world.decode(rec, encoding), "{value '04024142'H Text : '4142'H, code 1}");
+    hooks.nested = 1;
+    world.use(ZEQ_XER);
+    for (UserHookTable* const table : {static_cast<UserHookTable*>(nullptr), &hooks}) {
+        world->userHookTable = table;
+        EXPECT_EQ(world.decode(rec,
+                               "<Rec><v><Inner><v><Number>5</Number></v><code>1</code></Inner></v>"
+                               "<code>2</code></Rec>"),
+                  "{v Inner : {v Number : 5, code 1}, code 2}");
+    }
 }
 
 TEST_F(RelationsTest, AnOpenTypeThatWaitedReportsWhereItStood) {
