@@ -124,10 +124,11 @@ TEST_F(RelationsTest, AnEncodingStaysOnlyWhileValuesReferToIt) {
 TEST_F(RelationsTest, OpenTypesInsideOneAnotherWait) {
     const std::shared_ptr<const ObjectSet> all =
         object_set(coded, {"{code 1, type Number}", "{code 2, type Inner}"});
-    const std::vector<Member> members = {{"v", open_type().selected_by({all, "type", "code", "code"})},
-                                         {"code", integer()}};
-    const Type inner = sequence("Inner", members).flags(ZEQ_TYPE_SCOPE);
-    const Type rec = sequence("Rec", members).flags(ZEQ_TYPE_SCOPE);
+    const auto record = [&](const char* name) {
+        const Type open = open_type().selected_by({all, "type", "code", "code"});
+        return sequence(name, {{"v", open}, {"code", integer()}}).flags(ZEQ_TYPE_SCOPE);
+    };
+    const Type inner = record("Inner"), rec = record("Rec");
     TestWorld world({rec, number, inner}, {.links = {link_xer}});
     automatic(world);
     UserHookTable hooks{};
