@@ -11,30 +11,40 @@ namespace qorvun::ber {
 
 namespace {
 
+// Without a tag of its own.
 bool is_deferred(const TypeRef& type) {
     return type.tags().empty() && is_fixed_open_type(type.kind());
 }
 
+// A deferred value begins as that which it holds. None: the table doesn't tell.
+TypeRef seen_through(const World& world, TypeRef type) {
+    while (type && is_deferred(type)) type = deferred_type(world, type);
+    return type;
+}
+
 // ANY and open types without a tag of their own: their values begin in any way.
-bool begins_anyhow(const TypeRef& type) {
+bool begins_anyhow(const World& world, const TypeRef& component) {
+    const TypeRef type = seen_through(world, component);
+    if (!type) return true;
     const Family family = type.family();
-    return type.tags().empty() && (family == Family::Any || family == Family::OpenType) && !is_deferred(type);
+    return type.tags().empty() && (family == Family::Any || family == Family::OpenType);
 }
 
-// An unknown tag may be an alternative that a later version has.
-bool may_have_unknown_alternatives(const TypeRef& type) {
-    return type.tags().empty() && type.family() == Family::Choice && extensible(type.record());
+// An unknown tag may be an alternative that a later version has, also of an untagged CHOICE inside.
+bool may_have_unknown_alternatives(const World& world, const TypeRef& component) {
+    const TypeRef type = seen_through(world, component);
+    if (!type || !type.tags().empty() || type.family() != Family::Choice) return false;
+    return extensible(type.record()) || std::ranges::any_of(type.fields(), [&](const FieldRecord& field) {
+               return may_have_unknown_alternatives(world, type.schema().type(field.type));
+           });
 }
 
-// Whether the type knows a value that begins with the tag. An untagged CHOICE begins as its alternatives do,
-// and a deferred value as that which it holds.
-bool accepts(const World& world, const TypeRef& type, uint16_t tag) {
+// Whether the type knows a value that begins with the tag. An untagged CHOICE begins as its alternatives do.
+bool accepts(const World& world, const TypeRef& component, uint16_t tag) {
+    const TypeRef type = seen_through(world, component);
+    if (!type) return true;
     if (const auto tags = type.tags(); !tags.empty()) return tags[0] == tag;
-    if (is_deferred(type)) {
-        const TypeRef contained = find_pdu(world, type->first, true);
-        return !contained || accepts(world, contained, tag);
-    }
-    if (type.family() != Family::Choice) return begins_anyhow(type);
+    if (type.family() != Family::Choice) return begins_anyhow(world, type);
     const FieldRecord* const holder = relay_holder(type);
     return std::ranges::any_of(type.fields(), [&](const FieldRecord& alternative) {
         return &alternative != holder && accepts(world, type.schema().type(alternative.type), tag);
@@ -59,12 +69,10 @@ size_t extension_start(const TypeRef& type) {
 // may hold anything, but an addition that a later version has in front of it.
 bool takes_unknown(const World& world, const TypeRef& parent, const FieldRecord& field) {
     const TypeRef type = parent.schema().type(field.type);
-    if (!is_deferred(type)) return may_have_unknown_alternatives(type);
+    if (!is_deferred(type)) return may_have_unknown_alternatives(world, type);
     if (can_be_absent(field)) return false;
-    const bool isOrdered = parent.family() == Family::Components && parent.kind() != Kind::Set;
     const auto index = static_cast<size_t>(&field - parent.fields().data());
-    const bool mayBeAddition = isOrdered ? index >= extension_start(parent) : extensible(parent.record());
-    return !mayBeAddition || may_have_unknown_alternatives(find_pdu(world, type->first, true));
+    return index < extension_start(parent) || may_have_unknown_alternatives(world, type);
 }
 
 }  // namespace
@@ -76,8 +84,11 @@ ComponentSearch find_next_component(const World& world, const TypeRef& type, siz
     size_t i = next;
     for (; i < fields.size(); ++i) {
         if (&fields[i] == holder) continue;
-        if (accepts(world, type.schema().type(fields[i].type), tag)) return {Found::Component, i};
-        if (!unknown && takes_unknown(world, type, fields[i])) unknown = &fields[i];
+        const TypeRef component = type.schema().type(fields[i].type);
+        const bool isTagged = !component.tags().empty();
+        if (isTagged ? component.begins_with(tag) : accepts(world, component, tag))
+            return {Found::Component, i};
+        if (!isTagged && !unknown && takes_unknown(world, type, fields[i])) unknown = &fields[i];
         if (mandatory_in_root(fields[i])) break;
     }
     if (unknown) return {Found::Component, static_cast<size_t>(unknown - fields.data())};
@@ -89,7 +100,8 @@ ComponentSearch find_next_component(const World& world, const TypeRef& type, siz
     if (start == kNone) {
         const bool isKnown = std::ranges::any_of(fields, [&](const FieldRecord& field) {
             const TypeRef component = type.schema().type(field.type);
-            return !begins_anyhow(component) && accepts(world, component, tag);
+            return !is_deferred(component) && !begins_anyhow(world, component) &&
+                   accepts(world, component, tag);
         });
         return {isKnown ? Found::Nothing : Found::Extension, next};
     }
@@ -108,11 +120,12 @@ ComponentSearch find_any_component(World& world, const TypeRef& type, uint16_t t
     for (const FieldRecord& field : fields) {
         if (&field == holder) continue;
         const TypeRef component = type.schema().type(field.type);
-        if (begins_anyhow(component)) {
+        const bool isTagged = !component.tags().empty();
+        if (!isTagged && begins_anyhow(world, component)) {
             if (!anyhow) anyhow = &field;
-        } else if (accepts(world, component, tag)) {
+        } else if (isTagged ? component.begins_with(tag) : accepts(world, component, tag)) {
             return {Found::Component, static_cast<size_t>(&field - fields.data())};
-        } else if (!unknown && takes_unknown(world, type, field)) {
+        } else if (!isTagged && !unknown && takes_unknown(world, type, field)) {
             unknown = &field;
         }
     }

@@ -152,7 +152,7 @@ const uint8_t* Decoder::keep_closed(const ValueRef& openType, const uint8_t* at,
 // has that again, and keeps the form that was read.
 Decoder::Octets Decoder::with_contained_tag(const TypeRef& type, Octets encoding) {
     constexpr size_t kLongestIdentifier = 3;
-    const TypeRef contained = find_pdu(world_, type->first, true);
+    const TypeRef contained = deferred_type(world_, type);
     size_t identifier = 1;
     if ((encoding[0] & kLongForm) == kLongForm)
         while (encoding[identifier++] & 0x80) {

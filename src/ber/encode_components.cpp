@@ -179,7 +179,9 @@ size_t Encoder::awaited_before(const ValueRef& parent, size_t index) {
 void Encoder::check_found(const ValueRef& parent, size_t index) {
     const ComponentSearch search =
         find_component(world_, parent.type, awaited_before(parent, index), stored_.tag);
-    if (search.found != Found::Component || search.index != index) fail(world_, Row::ValueMisencoded);
+    if (search.found == Found::Component && search.index == index) return;
+    const Frame named(world_, &schema_.type(parent.type.fields()[index].type).record());
+    fail(world_, Row::ValueMisencoded);
 }
 
 // Nor an extension for a component, and each must be one value.

@@ -132,7 +132,7 @@ uint8_t* Encoder::encode_fixed_open_type(const ValueRef& value, uint8_t* at) {
     const StoredHeader header = header_of(encoding);
     if (!header.size) fail(world_, header.fault, header.argument);
     if (!replaces) {
-        const TypeRef contained = find_pdu(world_, type->first, true);
+        const TypeRef contained = deferred_type(world_, type);
         if (contained && !contained.tags().empty() && contained.tags()[0] != header.level.tag)
             fail(world_, Row::ValueMisencoded);
         if (indefinite_) at = end_levels(type, at, true);

@@ -57,6 +57,9 @@ inline uint8_t* zeq_encode_length(uint8_t* at, uint64_t length) {
     return at;
 }
 
+// What a fixed open type holds; none when the table lacks it.
+TypeRef deferred_type(const World& world, const TypeRef& type);
+
 // The tags that a value itself has. The tag list of a fixed open type goes on with those of what it holds,
 // which the stored encoding brings along.
 std::span<const uint16_t> own_tags(const World& world, const TypeRef& type);

@@ -261,7 +261,7 @@ void decode_waiting(World& world, const ReferencingRecord& record) {
     // But a decode hook may change what it is given.
     const Hooks hooks = hooks_for(world, record);
     const UserHookTable* const table = hooks == Hooks::Asked ? world.record->userHookTable : nullptr;
-    const uint8_t* const input = table && table->decode ? nullptr : record.input;
+    const uint8_t* const input = table && table->decode && !table->nested ? nullptr : record.input;
     const std::span<const uint8_t> encoding(input ? input : open.encoding(),
                                             open.encoding() ? open.length() : 0);
     const int pdunum = waiting_pdu(world, record);
@@ -270,13 +270,8 @@ void decode_waiting(World& world, const ReferencingRecord& record) {
     void* decoded = nullptr;
     const ContainedString* const strings = call.containedStrings;
     call.inputReferenced = false;
-    const ReferencingRecord* const earlier = call.referencings;
     const uint64_t bits =
         zeqDecodeInternalType(world, record.encodingRules, pdunum, encoding, &decoded, 0, hooks);
-    // What waits in its turn came in this encoding, which may go before, or where a hook had put it.
-    if (!input)
-        for (ReferencingRecord* inner = call.referencings; inner != earlier; inner = inner->next)
-            inner->input = nullptr;
     if (!decoded) return;
     if (world.mode.callFlags & OLD_STRICT_ENCODING_DECODING_RULES &&
         leaves_octets(record, bits, encoding.size()))

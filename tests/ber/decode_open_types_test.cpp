@@ -85,25 +85,31 @@ TEST(BerDecodeOpenTypes, FixedContents) {
 }
 
 // A deferred CHOICE has no tag of its own: its alternatives tell it from its neighbours, and from a newer
-// peer's additions.
+// peer's additions. Whatever no type knows stays with the component that may have a new alternative.
 TEST(BerDecodeOpenTypes, DeferredChoicesAreFoundByTheirAlternatives) {
     const Type either = choice("Either", {{"n", integer().implicit(0)}, {"z", null().implicit(1)}});
     const Type other = choice("Other", {{"m", integer().implicit(2)}, {"y", null().implicit(3)}});
+    const Type newer = choice("Newer", {{"n", integer().implicit(0)}}).extensible();
     const Type e = fixed_open_type(either), o = fixed_open_type(other);
     const Type inner = choice("", {{"o", o}, {"b", boolean().implicit(4)}});
     const Type behind = sequence("Behind", {{"x", integer().implicit(5), addition}, {"e", e}});
-    const Type any = choice("Any", {{"e", e}, {"o", o}}), both = set("Both", {{"e", e}, {"o", o}});
+    const Type alone = sequence("Alone", {{"e", e}}).extensible();
+    const Type one = choice("One", {{"e", e}, {"o", o}}), both = set("Both", {{"e", e}, {"o", o}});
     const Type nested = sequence("Nested", {{"i", inner, optional}, {"e", e}});
-    TestWorld world({behind, any, both, nested, either, other}, {.links = kBerLinks});
+    const Type deep =
+        sequence("Deep", {{"i", choice("", {{"w", fixed_open_type(newer)}, {"b", boolean().implicit(4)}})}});
+    TestWorld world({behind, alone, one, both, nested, deep, either, other, newer}, {.links = kBerLinks});
     struct Case {
         const Type& type;
         const char *encoding, *value;
     };
     for (const Case& c : {Case{behind, "30 08 85 01 05 8A 01 07 81 00", "{x 5, e '8100'H}"},
-                          {any, "82 01 05", "o : '820105'H"},
+                          {alone, "30 06 80 01 05 80 01 07", "{e '800105'H}"},
+                          {one, "82 01 05", "o : '820105'H"},
                           {both, "31 06 80 01 05 82 01 05", "{e '800105'H, o '820105'H}"},
                           {nested, "30 03 80 01 05", "{e '800105'H}"},
-                          {nested, "30 06 82 01 05 80 01 05", "{i o : '820105'H, e '800105'H}"}}) {
+                          {nested, "30 06 82 01 05 80 01 05", "{i o : '820105'H, e '800105'H}"},
+                          {deep, "30 03 89 01 07", "{i w : '890107'H}"}}) {
         EXPECT_EQ(world.decode(c.type, c.encoding), c.value);
         EXPECT_EQ(world.decode(c.type, world.encode(c.type, c.value)), c.value);
     }

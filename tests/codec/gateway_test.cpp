@@ -75,6 +75,38 @@ TEST(Gateway, ADeferredComponentIsNoOther) {
                     {{ZEQ_OER, "00 03 81 01 FF"}});
 }
 
+// Under BER a stored piece is one value that a decoder finds in the same place.
+TEST(Gateway, BerSendsStoredPiecesOnlyWhereTheyAreFound) {
+    const Type behind = sequence("Behind", {{"a", kAdmin, optional}, {"v", any()}});
+    const Type newer = sequence("Newer", {{"x", kAdmin, optional, addition}});
+    const Type number = integer().named("N");
+    const Type wrapped = sequence("Wrapped", {{"n", fixed_open_type(number).tagged(2)}});
+    const Type replaced = sequence("Replaced", {{"n", fixed_open_type(number).implicit(2)}});
+    TestWorld world({behind, newer, wrapped, replaced, number}, {.links = {zeqLinkBer}, .relaySafe = true});
+    struct Case {
+        const Type& type;
+        const char* value;
+        bool isSent;
+    };
+    for (const Case& c :
+         {Case{behind, "{a TRUE, v '8101FF'H}", true},
+          {behind, "{v '8101FF'H}", false},
+          {newer, "{unknown {bits '1'B, encodings {'890105'H}}}", true},
+          {newer, "{unknown {bits '1'B, encodings {'8901058101FF'H}}}", false},
+          {newer, "{unknown {bits '1'B, encodings {'8101FF'H}}}", false},
+          {newer, "{unknown {bits '11'B, encodings {'890105'H, '8101FF'H}}}", true},  // as it decodes, too
+          {wrapped, "{n '020105'H}", true},
+          {wrapped, "{n '040105'H}", false},
+          {replaced, "{n '020105'H}", true},
+          {replaced, "{n '0201058101FF'H}", false}}) {
+        const std::string sent = world.encode(c.type, c.value);
+        if (c.isSent)
+            EXPECT_EQ(world.decode(c.type, sent), c.value) << sent;
+        else
+            EXPECT_EQ(sent.substr(0, 6), "E0037E") << c.value;
+    }
+}
+
 // X.691 11.1.3: an encoding of no bits is one octet.
 TEST(Gateway, AnEmptyAdditionArrivesUnderPer) {
     const Type type = sequence("R", {{"n", integer()}}).extensible();
