@@ -91,7 +91,7 @@ bool add_benchmarks(const std::string& rule, const Codec& codec, const Message& 
 bool add_benchmarks(const std::string& rule, const Codec& codec) {
     static const std::vector<SharedMessage> messages = [] {
         std::vector<SharedMessage> all;
-        for (const auto message : {personnel_record, personnel_records, item_list, mixed_record})
+        for (const auto message : {personnel_record, personnel_records, item_list, long_string, mixed_record})
             for (const Layout layout : kLayouts) all.push_back(std::make_shared<Message>(message(layout)));
         return all;
     }();

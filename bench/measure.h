@@ -28,11 +28,12 @@ struct Message {
 Message personnel_record(Layout layout);   // "record", of X.690 Annex A
 Message personnel_records(Layout layout);  // "records": 10,000 of them
 Message item_list(Layout layout);          // "list": 10,000 times a number and 16 octets
+Message long_string(Layout layout);        // "string": 250,000 octets
 Message mixed_record(Layout layout);       // "mixed": CHOICEs, OPTIONALs, ENUMERATEDs, BIT STRINGs, additions
 
 // Adds RULE/decode/MESSAGE and RULE/encode/MESSAGE. They answer true, so that a variable can call them.
 bool add_benchmarks(const std::string& rule, const Codec& codec, const Message& message);
-// The same for the four messages above, in both layouts.
+// The same for the five messages above, in both layouts.
 bool add_benchmarks(const std::string& rule, const Codec& codec);
 
 }  // namespace qorvun::test

@@ -66,6 +66,12 @@ Message item_list(Layout layout) {
             copies_of("{id 4660, data '000102030405060708090A0B0C0D0E0F'H}")};
 }
 
+Message long_string(Layout layout) {
+    const Forms forms(layout);
+    return {forms.name("string"), forms.wide(octets()).named("Octets"),
+            "'" + std::string(500'000, '5') + "'H"};
+}
+
 Message mixed_record(Layout layout) {
     const Forms forms(layout);
     const auto number = [&](int64_t lower, int64_t upper) { return forms.wide(integer(lower, upper)); };

@@ -101,6 +101,13 @@ Message configuration(Layout layout) {
     return {named("configuration", layout), inner, value};
 }
 
+// Of so many elements that they come in fragments.
+Message long_list(Layout layout) {
+    const Message list = item_list(layout);
+    const std::string items = list.value.substr(1, list.value.size() - 2);
+    return {named("long_list", layout), list.type, "{" + items + ", " + items + "}"};
+}
+
 const bool kAdded = [] {
     const auto automatic = [](TestWorld& world) { zeqSetFlags(world, AUTOMATIC_ENCDEC); };
     const Codec aligned{.links = {zeqLinkPer}, .rules = ZEQ_PER_ALIGNED, .prepare = automatic};
@@ -109,6 +116,7 @@ const bool kAdded = [] {
     add_benchmarks("per", aligned);
     add_benchmarks("uper", unaligned);
     for (const Layout layout : kLayouts) {
+        add_benchmarks("per", aligned, long_list(layout));
         add_benchmarks("per", aligned, signalling(layout));
         add_benchmarks("der", der, signalling(layout));
         add_benchmarks("uper", unaligned, configuration(layout));

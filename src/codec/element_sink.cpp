@@ -58,6 +58,24 @@ ValueSlot ElementSink::add_node() {
     return element(node + type.dataOffset);
 }
 
+void ElementSink::expect(uint64_t count, bool areLast, uint64_t octetsLeft) {
+    const DecodedRoom& limits = world_.decoded.room;
+    if (final_ || storage_ != Storage::Pointer || limits.userNext || limits.limit) return;
+    const uint64_t needed = size_ + count;
+    if (needed > room_) {
+        const uint64_t room = areLast ? needed : 2 * needed;
+        if (!take_credit(world_.call.listCredit, room, stride_, octetsLeft)) return;
+        const uint32_t piece = world_.decoded.count;
+        auto* const array = static_cast<uint8_t*>(decoded_room_quietly(world_, room * stride_));
+        if (!array) return;
+        move_to(array, size_);
+        piece_ = piece;
+        room_ = room;
+    }
+    memset(first_ + size_ * stride_, 0, count * stride_);
+    capacity_ = needed;
+}
+
 void ElementSink::grow() {
     if (final_) fail(world_, Row::SizeViolated, size_ + 1);
     const uint64_t doubled = capacity_ ? 2 * capacity_ : std::max<uint64_t>(kFirstRun / stride_, 1);
@@ -89,25 +107,31 @@ void ElementSink::settle(uint64_t count) {
     final_ = true;
 }
 
-void ElementSink::move_out_of_scratch(uint8_t* target) {
+void ElementSink::move_elements(uint8_t* target) {
     const uint64_t octets = size_ * stride_;
     memcpy(target, first_, octets);
     for (Follow* f = world_.call.follows; f != followsBefore_; f = f->next)
         if (f->address >= first_ && f->address < first_ + octets) f->address = target + (f->address - first_);
-    release_scratch();
+    release_run();
 }
 
-void ElementSink::release_scratch() {
+void ElementSink::release_run() {
     const uint64_t run = capacity_ * stride_;
-    if (run > kLargestInWork)
+    if (room_) {
+        if (release_decoded_piece(world_, piece_, first_))
+            world_.decoded.room.used -= align8(room_ * stride_);
+        room_ = 0;
+    } else if (run > kLargestInWork) {
         release_loose_piece(world_, first_);
-    else
+    } else {
         give_back_work(world_, first_, run);
+    }
 }
 
 void ElementSink::finish() {
     const TypeRecord& type = list_.type.record();
     world_.call.listCredit = creditBefore_;
+    if (room_) final_ = true;
     if (stride_ && !final_) settle(size_);
     if (storage_ == Storage::Pointer) store(value_ + type.dataOffset, first_);
     if (stride_) zeq_set_uint(world_, value_, type.fieldWidth, size_);

@@ -30,7 +30,7 @@ public:
     ElementSink(World& world, const ValueSlot& list, uint64_t count, uint64_t octetsLeft);
     // A decoder that takes a guess back goes on with the call, which would hold the scratch until it ends.
     ~ElementSink() {
-        if (!final_ && first_) release_scratch();
+        if (!final_ && first_) release_run();
     }
     ElementSink(const ElementSink&) = delete;
     ElementSink& operator=(const ElementSink&) = delete;
@@ -42,6 +42,10 @@ public:
         return element(first_ + size_++ * stride_);
     }
 
+    // In a list that comes in parts: `count` elements are next, perhaps the last ones. Where nothing limits
+    // the value's memory they go to an array with room for others, which is at least half full in the end.
+    void expect(uint64_t count, bool areLast, uint64_t octetsLeft);
+
     void finish();
 
 private:
@@ -49,10 +53,10 @@ private:
     ValueSlot add_node();
     void grow();
     void settle(uint64_t count);
-    void release_scratch();
-    void move_out_of_scratch(uint8_t* target);
+    void release_run();
+    void move_elements(uint8_t* target);
     void move_to(uint8_t* target, uint64_t capacity) {
-        if (first_) move_out_of_scratch(target);
+        if (first_) move_elements(target);
         first_ = target;
         capacity_ = capacity;
     }
@@ -68,6 +72,8 @@ private:
     uint64_t size_ = 0;
     uint64_t capacity_ = 0;
     uint64_t announced_;
+    uint64_t room_ = 0;            // of that array, in elements; 0: they lie in scratch
+    uint32_t piece_ = 0;           // its number among the decoded pieces
     uint8_t* nextLink_ = nullptr;  // of a linked list
     uint8_t* previous_ = nullptr;
     Follow* followsBefore_;

@@ -20,10 +20,15 @@ uint8_t* Output::grow(uint8_t* at, size_t size) {
     // enough: writing goes on elsewhere, and the end decides.
     if (target_.value && !compresses() && used > target_.length)
         fail(world_, Row::OutputBufferTooSmall, target_.length);
-    size_t needed;
-    if (__builtin_add_overflow(used, size, &needed)) fail(world_, Row::OutOfMemory, size);
-    const size_t larger = std::max(needed, 2 * capacity);
-    auto* run = static_cast<uint8_t*>(take_loose_piece(world_, larger));
+    size_t larger;
+    if (__builtin_add_overflow(used + kFirstRun, size, &larger)) fail(world_, Row::OutOfMemory, size);
+    larger = std::max(larger, 2 * capacity);
+    void* room = nullptr;
+    if (const size_t expected = world_.longEncoding + kFirstRun;
+        becomesBlock() && !grown_ && expected > larger)
+        if ((room = if_memory_allows(world_, [&] { return take_loose_piece(world_, expected); })))
+            larger = expected;
+    auto* const run = static_cast<uint8_t*>(room ? room : take_loose_piece(world_, larger));
     const std::span<const uint8_t> done = octets(at);
     begin_ = run;
     end_ = run + larger;
@@ -40,6 +45,16 @@ uint8_t* Output::insert(uint8_t* at, uint64_t mark, size_t size) {
     uint8_t* gap = this->at(mark);
     memmove(gap + size, gap, static_cast<size_t>(at - gap));
     return at + size;
+}
+
+// To fetch memory from the system costs more than to write it. So a run that is nearly full becomes the
+// application's block, and the next call begins with one of that size.
+void Output::close_long(std::span<const uint8_t> encoding, DataBuffer& result) {
+    const size_t size = encoding.size();
+    world_.longEncoding = size;
+    const bool isNearlyFull = size >= static_cast<size_t>(end_ - begin_) / 4 * 3;
+    void* const block = isNearlyFull ? hand_over_loose_piece(world_, grown_, encoding) : nullptr;
+    result = {size, block ? block : memcpy(mallocCall(world_, size), encoding.data(), size)};
 }
 
 void Output::close_in_any_way(uint8_t* at, DataBuffer& result, bool atStart) {

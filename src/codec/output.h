@@ -77,7 +77,9 @@ public:
     void close(uint8_t* at, DataBuffer& result, bool atStart) {
         const std::span<const uint8_t> encoding = octets(at);
         const size_t size = encoding.size();
-        if (counting_ || target_.value || !size || compresses()) return close_in_any_way(at, result, atStart);
+        if (counting_ || !size || !becomesBlock()) return close_in_any_way(at, result, atStart);
+        if (grown_) [[unlikely]]
+            return close_long(encoding, result);
         result = {size, memcpy(mallocCall(world_, size), encoding.data(), size)};
     }
 
@@ -88,6 +90,9 @@ private:
     static constexpr size_t kFirstRun = 1024;
 
     bool compresses() const { return world_.record->encodingFlags & COMPRESS && !world_.mode.nestedCall; }
+    // Whether the encoding goes to the application as it is written, in memory of its own.
+    bool becomesBlock() const { return !target_.value && !compresses() && !world_.mode.nestedCall; }
+    void close_long(std::span<const uint8_t> encoding, DataBuffer& result);
     void close_in_any_way(uint8_t* at, DataBuffer& result, bool atStart);
     uint8_t* grow(uint8_t* at, size_t size);
     uint8_t* count(const uint8_t* at, size_t size) {

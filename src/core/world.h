@@ -84,6 +84,7 @@ struct DecodedPieces {
     void** pieces = own;  // or a larger array once that is full
     uint32_t count = 0;
     uint32_t capacity = kOwn;
+    uint32_t manyBefore = 0;  // the count of the last value that outgrew `own`
     DecodedRoom room;
     void* own[kOwn];
 };
@@ -311,7 +312,8 @@ struct World : RuntimeContext, RunningCall, Links, Settings {
     // ---- results of the last call
     char* longMessage = nullptr;  // the last message when it exceeds the record's buffer
     uint32_t maxNestingReached = 0;
-    uint8_t padBits = 0;  // of the last PER encoding
+    uint8_t padBits = 0;      // of the last PER encoding
+    size_t longEncoding = 0;  // octets of the last one that outgrew its first run
 
     // ---- what the world owns
     void* memory = nullptr;  // in which it lies itself

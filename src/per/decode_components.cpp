@@ -225,6 +225,7 @@ Bit Decoder::decode_elements(const Plan& plan, uint8_t* place, Bit at) {
     ElementSink sink(world_, slot, isFragmented ? kNone : std::min(piece.count, kept), (limit_ - at) / 8);
     uint64_t count = 0;
     for (uint32_t fragment = 1;; ++fragment) {
+        if (isFragmented && !isTruncated) sink.expect(piece.count, !piece.isFragment, (limit_ - at) / 8);
         if (trace_)
             trace_.count(piece.count, !isConstrained || plan.range.span,
                          isFragmented ? fragment : Trace::kWhole);

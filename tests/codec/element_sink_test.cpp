@@ -16,13 +16,15 @@ TEST(ElementSink, KeepsElementsAndWhatIsNotedOfThemWhileItGrows) {
     constexpr uint8_t kCount = 40;
     struct Announced {
         uint64_t count, input;
+        bool inParts = false;
     };
     const Type element =
         sequence("Element", {{"n", integer()}, {"octets", octets(Store::Inline).capacity(200)}});
     for (const Type& form : every_form(sequence_of(element).size(0, kCount)))
-        for (const Announced announced : {Announced{kNone, 0}, {kCount, 1000}, {kCount, 0}}) {
+        for (const Announced announced :
+             {Announced{kNone, 0}, {kCount, 1000}, {kCount, 0}, {kNone, 1000, true}}) {
             SCOPED_TRACE(form.form() + ", count " + std::to_string(announced.count) + ", input " +
-                         std::to_string(announced.input));
+                         std::to_string(announced.input) + (announced.inParts ? " in parts" : ""));
             const Type neighbour = integer().width(1);
             const Type record =
                 sequence("Rec", {{"before", neighbour}, {"list", form}, {"after", neighbour}});
@@ -37,6 +39,9 @@ TEST(ElementSink, KeepsElementsAndWhatIsNotedOfThemWhileItGrows) {
                 ElementSink sink(w, ValueSlot::in_parent(list.type, list.place), announced.count,
                                  announced.input);
                 for (uint8_t n = 0; n < kCount; ++n) {
+                    constexpr uint8_t kPart = 8;
+                    if (announced.inParts && n % kPart == 0)
+                        sink.expect(kPart, n + kPart == kCount, announced.input);
                     const ValueSlot slot = sink.add();
                     const std::string text = "{n " + std::to_string(n) + ", octets '00'H}";
                     write_value(w, slot, text);

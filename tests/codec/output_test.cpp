@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "core/call.h"
+#include "qorvun/link.h"
 #include "support/test_world.h"
 
 namespace qorvun::test {
@@ -105,6 +106,49 @@ TEST(Output, CountsWithoutStoring) {
             EXPECT_EQ(result.value, nullptr);
             return 0;
         });
+}
+
+// The second one is written into the block that the application gets.
+TEST(Output, LongEncodingsAreReleasedByTheFunctionsInForce) {
+    TestWorld world({integer()});
+    MemoryHandle* const pool = zeqCreateMemoryHandle(world, 20'000);
+    zeqGetMemory(world, 1);  // it has its block now
+    zeqSetActiveMemoryHandle(world, nullptr);
+    for (const Output::Direction direction : {Output::Forwards, Output::Backwards}) {
+        const uint64_t live = CountingMemory::live();
+        for (MemoryHandle* const newPool : {static_cast<MemoryHandle*>(nullptr), {}, pool}) {
+            DataBuffer result{};
+            run_call(world.core(), {.operation = ZEQ_ENCODING}, [&](World& w) {
+                Output out(w, {}, direction, 0);
+                uint8_t* const end = write(out, direction);
+                zeqSetActiveMemoryHandle(world, newPool);  // as a function of the application may do
+                out.close(end, result, true);
+                return 0;
+            });
+            const auto* const octets = static_cast<uint8_t*>(result.value);
+            EXPECT_EQ(std::vector(octets, octets + result.length), expected());
+            zeqFreeBuf(world, result.value);
+            zeqSetActiveMemoryHandle(world, nullptr);
+            zeqCleanMemoryHandle(world, pool);
+            EXPECT_EQ(CountingMemory::live(), live);
+        }
+    }
+    zeqDeleteMemoryHandle(world, pool);
+}
+
+TEST(Output, OneLongEncodingAsksForNoMemoryInLaterCalls) {
+    const Type type = octets();
+    TestWorld world({type}, {.links = {zeqLinkBer}});
+    const auto string = [](size_t size) { return "'" + std::string(2 * size, '5') + "'H"; };
+    world.encode(type, string(100'000));
+    void* const value = world.make(type, string(3000));
+    zeqSetUserMallocFreeRealloc(
+        world, [](ZeqGlobal*, uint64_t size) { return size < 10'000 ? malloc(size) : nullptr; },
+        [](ZeqGlobal*, void* address) { free(address); }, nullptr);
+    DataBuffer encoding{};
+    EXPECT_EQ(zeqEncode(world, 1, value, &encoding), 0) << world.message();
+    EXPECT_EQ(encoding.length, 3004u);
+    zeqFreeBuf(world, encoding.value);
 }
 
 TEST(Output, SortsEncodings) {

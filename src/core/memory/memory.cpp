@@ -116,11 +116,26 @@ void* take_listed_piece(World& world, LoosePiece*& newest, size_t size, bool avo
     return piece + 1;
 }
 
-void release_listed_piece(World& world, LoosePiece*& newest, void* address) {
-    LoosePiece* const piece = static_cast<LoosePiece*>(address) - 1;
+namespace {
+
+void unlist(LoosePiece*& newest, LoosePiece* piece) {
     (piece->newer ? piece->newer->older : newest) = piece->older;
     if (piece->older) piece->older->newer = piece->newer;
+}
+
+}  // namespace
+
+void release_listed_piece(World& world, LoosePiece*& newest, void* address) {
+    LoosePiece* const piece = static_cast<LoosePiece*>(address) - 1;
+    unlist(newest, piece);
     release_with_header(world, piece);
+}
+
+void* hand_over_loose_piece(World& world, void* address, std::span<const uint8_t> octets) {
+    LoosePiece* const piece = static_cast<LoosePiece*>(address) - 1;
+    if (piece->release != world.record->freeMemory || world.activeMemoryHandle) return nullptr;
+    unlist(world.loosePieces, piece);
+    return memmove(piece, octets.data(), octets.size());
 }
 
 // ---- decoder output
@@ -140,8 +155,11 @@ namespace {
 
 void grow_records(World& world) {
     DecodedPieces& decoded = world.decoded;
-    const uint32_t capacity = 2 * decoded.capacity;
-    auto** grown = static_cast<void**>(mallocCall(world, capacity * sizeof(void*)));
+    uint32_t capacity = 2 * decoded.capacity;
+    void* room = nullptr;
+    if (decoded.pieces == decoded.own && decoded.manyBefore > capacity)
+        if ((room = ask_for_memory(world, decoded.manyBefore * sizeof(void*)))) capacity = decoded.manyBefore;
+    auto** const grown = static_cast<void**>(room ? room : mallocCall(world, capacity * sizeof(void*)));
     std::copy_n(decoded.pieces, decoded.count, grown);
     void** const full = std::exchange(decoded.pieces, grown);
     decoded.capacity = capacity;
@@ -151,8 +169,9 @@ void grow_records(World& world) {
 // The pieces recorded since there were `count` are no longer the call's.
 void hand_over(World& world, uint32_t count) {
     DecodedPieces& decoded = world.decoded;
-    decoded.count = count;
+    const uint32_t all = std::exchange(decoded.count, count);
     if (count || decoded.pieces == decoded.own) return;
+    decoded.manyBefore = all;
     void** const records = std::exchange(decoded.pieces, decoded.own);
     decoded.capacity = DecodedPieces::kOwn;
     free_call(world, records);
