@@ -123,8 +123,9 @@ ZEQ_API uint64_t zeqGetDecodingLength(ZeqGlobal *world);
 /* The octets that zeqEncode would write, under COMPRESS those of the plain encoding; 0 when it would fail. */
 ZEQ_API uint64_t zeqDetermineEncodingLength(ZeqGlobal *world, int pdunum, void *value);
 
-/* All octets of the BER message whose beginning is in `input`; 0 while its length octets haven't come, and
- * when its length is indefinite. */
+/* All octets of the BER message whose beginning is in `input`. 0 when that doesn't tell: its length octets
+ * haven't all come, it has an indefinite length, or one that no message can have. Then try zeqDecode, and read
+ * on when that returns ZEQ_END_OF_INPUT. */
 ZEQ_API uint64_t zeqDetermineMessageLength(ZeqGlobal *world, DataBuffer *input);
 
 /* Bits that fill up the last octet of what the last call encoded or decoded under PER; 8 when the value took

@@ -175,6 +175,8 @@ enum ExerInstruction {
     ZEQ_EXER_EMBED_VALUES = 0x20,
     ZEQ_EXER_LIST = 0x40,
     ZEQ_EXER_MODIFIED_ENCODINGS = 0x80,
+    /* An UNTAGGED list ends at the upper bound of its size, even if that is extensible: further items belong to
+     * what follows it, and are refused or skipped when nothing does. */
     ZEQ_EXER_UNTAGGED = 0x100,
     ZEQ_EXER_USE_NIL = 0x200,
     ZEQ_EXER_USE_NUMBER = 0x400,

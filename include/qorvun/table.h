@@ -44,7 +44,8 @@ enum {
  * In place of positions there may be a bitmap, whose count of octets stands in bits 16 to 31 of the first
  * slot: a set bit, counted from the highest, is a position without a name. Enumerators have 32 bits, and
  * ascend. With ZEQ_TYPE_HAS_ADDITIONS a second list follows that of the root: the additions, and then one
- * entry that stands for every value which this version doesn't know.
+ * entry that stands for every value which this version doesn't know. It needs an identifier for its name, too,
+ * or XER writes a tag that no decoder reads.
  *
  * An alphabet, as PER sees it (X.691 30.5), is three slots: a count, the address of so many ascending octets,
  * and that of writable room, in which zeqinit builds an index. For characters of one octet, which must be
@@ -245,7 +246,9 @@ enum {
     ZEQ_TYPE_BEHIND_POINTER = 0x0001,   /* its parent holds the value's address, such as a `char *` */
     ZEQ_TYPE_REFERS_TO_INPUT = 0x0002,  /* decoded contents may stay where they came in */
     ZEQ_TYPE_EXTENSIBLE = 0x0004,       /* it has a "...", or its range or size has */
-    ZEQ_TYPE_DEFINITE_LENGTHS = 0x0008, /* of this PDU under BER, unless the call's flags say otherwise */
+    /* Of this PDU under BER, unless the call's flags say otherwise. Without it constructed values have indefinite
+     * lengths, which some peers don't answer, such as SNMP agents. */
+    ZEQ_TYPE_DEFINITE_LENGTHS = 0x0008,
     ZEQ_TYPE_BOUNDED = 0x0010,          /* no value exceeds `bound`; of ENUMERATED: each is an enumerator */
     ZEQ_TYPE_NO_OWN_NAME = 0x0020,      /* it goes by that of its built-in type */
     ZEQ_TYPE_CONSTRAINED = 0x0040,      /* `constraints` begins a list */

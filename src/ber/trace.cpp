@@ -11,9 +11,10 @@ using namespace qorvun::ber;
 
 namespace {
 
-void add_tag(WorkText& out, const TraceLevel& level, const char* form) {
+void add_tag(WorkText& out, const TraceLevel& level, const char* form, bool implicit = false) {
     constexpr const char* nameClass[] = {"UNIVERSAL ", "APPLICATION ", "", "PRIVATE "};
-    out.print("tag = [%s%d] %s; length = ", nameClass[level.tag >> 14], level.tag & 0x3FFF, form);
+    out.print("tag = [%s%d] %s%s; length = ", nameClass[level.tag >> 14], level.tag & 0x3FFF,
+              implicit ? "IMPLICIT " : "", form);
     if (level.length < 0)
         out.add("indef");
     else
@@ -33,13 +34,8 @@ void add_line(WorkText& out, const TraceRecord& line) {
         out.print("#%u ", line.fieldNumber);
     if (outer && numbered) out.add(": ");
 
-    // A fixed open type's own tag may stand in place of the tag of what it holds.
-    const bool implicit = type && traits_of(static_cast<Kind>(type->kind)).family == Family::OpenType &&
-                          static_cast<Kind>(type->kind) != Kind::OpenType && replaces_tag(*type);
     for (size_t i = 0; i < outer; ++i) {
-        const bool primitive = !line.levels.back().constructed;
-        const char* replaced = primitive ? "IMPLICIT primitive" : "IMPLICIT constructed";
-        add_tag(out, line.levels[i], implicit && i + 1 == outer ? replaced : "constructed");
+        add_tag(out, line.levels[i], "constructed");
         out.add("\n");
         out.add(indent + 2 * i + 2, ' ');
     }
@@ -50,7 +46,12 @@ void add_line(WorkText& out, const TraceRecord& line) {
     }
     if (!line.levels.empty()) {
         if (type || numbered) out.add(": ");
-        add_tag(out, line.levels.back(), line.levels.back().constructed ? "constructed" : "primitive");
+        // A deferred value's own tag may stand in place of the one that its encoding has. A value that was
+        // decoded has a line of its own, for that tag too.
+        const bool implicit =
+            type && line.text && is_fixed_open_type(static_cast<Kind>(type->kind)) && replaces_tag(*type);
+        add_tag(out, line.levels.back(), line.levels.back().constructed ? "constructed" : "primitive",
+                implicit);
     }
     if (line.text) {
         out.add("\n");

@@ -72,9 +72,11 @@ const char* trace_real_contents(World& world, Octets contents) {
     }
     if (contents.size() == 1 && first >= 0x40 && first <= 0x43)
         return zeq_get_float_special_kind_string(first, 0);
-    if (first >= 1 && first <= 3)
-        return trace_characters(world, reinterpret_cast<const char*>(contents.data() + 1),
-                                contents.size() - 1);
+    if (first >= 1 && first <= 3) {
+        std::string_view text = as_text(contents.subspan(1));
+        text.remove_prefix(std::min(text.find_first_not_of(' '), text.size()));
+        return trace_characters(world, text.data(), text.size());
+    }
     return trace_octets(world, contents);
 }
 

@@ -41,12 +41,18 @@ bool attempt(Decoder& decoder, const ExdStand& stand, Decode decode) {
     const Savepoint savepoint(decoder.world);
     const GatheredList::Head texts = stand.embedded ? stand.embedded->head : GatheredList::Head{};
     const size_t elementsRead = decoder.elementsRead, unknownRefused = decoder.reader.unknownRefused;
-    if (succeeds_quietly(decoder.world, decode)) return true;
+    size_t leastCharge = 64;  // raising takes as long as reading so many octets
+    const bool fits = succeeds_quietly(decoder.world, [&] {
+        const bool hasFitted = decode();
+        leastCharge = 8;  // it has only declined
+        return hasFitted;
+    });
+    if (fits) return true;
 
     savepoint.rollback();
     if (stand.embedded) stand.embedded->head = texts;
     decoder.elementsRead = elementsRead;
-    mark.zeqEXDLexRescan();
+    mark.zeqEXDLexRescan(leastCharge);
     if (decoder.reader.unknownRefused != unknownRefused) decoder.givenUp = decoder.reader.tag().text.data();
     return false;
 }

@@ -195,8 +195,7 @@ size_t ExdRescanPoint::octets_read_since() const {
     return octets + lexeme_.run.size() - untaken;
 }
 
-void ExdRescanPoint::zeqEXDLexRescan() {
-    constexpr size_t kLeastCharge = 64;
+void ExdRescanPoint::zeqEXDLexRescan(size_t leastCharge) {
     const size_t givenBack = octets_read_since() + reader_.scope_.return_to(bindings_);
     auto& log = reader_.consumptions_;
     for (size_t i = consumptions_; i < log.size(); ++i) log[i].attribute->isConsumed = false;
@@ -209,7 +208,7 @@ void ExdRescanPoint::zeqEXDLexRescan() {
     reader_.suspendedCount_ = sourceCount_ - 1;
     std::copy_n(sources_, sourceCount_ - 1, reader_.suspended_);
     reader_.in_ = sources_[sourceCount_ - 1];
-    reader_.charge(std::max(givenBack, kLeastCharge));
+    reader_.charge(std::max(givenBack, leastCharge));
 }
 
 // ---- positions and errors

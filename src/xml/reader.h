@@ -357,7 +357,7 @@ public:
 
     // Takes the whole reader back to the mark: any number of times, also after an error. Charges what it
     // gives back, and so may fail.
-    void zeqEXDLexRescan();
+    void zeqEXDLexRescan(size_t leastCharge = 64);
 
 private:
     size_t octets_read_since() const;

@@ -78,6 +78,19 @@ TEST(BerDecodeTrace, ShowsWhatBecomesOfAValue) {
 )");
 }
 
+// [2] EXPLICIT [1] IMPLICIT: the innermost tag is the one that replaces another.
+TEST(BerDecodeTrace, CallsTheTagOfADeferredValueImplicit) {
+    const Type rec = sequence("Rec", {{"v", fixed_open_type(integer()).implicit(1).tagged(2)}});
+    TestWorld world({rec}, {.links = kBerLinks});
+    world->decodingFlags |= DEBUGPDU;
+    EXPECT_EQ(printed(world, [&] { world.decode(rec, "30 05 A2 03 81 01 05"); }),
+              R"(Rec SEQUENCE: tag = [UNIVERSAL 16] constructed; length = 5
+  v : tag = [2] constructed; length = 3
+    OpenType: tag = [1] IMPLICIT primitive; length = 1
+      0x810105
+)");
+}
+
 TEST(BerDecodeTrace, ShowsAWrongTagInsideOfAnExplicitOneAsSkipped) {
     const Type tagged = integer().tagged(1).named("T");
     TestWorld world({tagged}, {.links = kBerLinks});
@@ -100,6 +113,7 @@ TEST(BerDecodeTrace, ShowsValuesAsWhatTheyAreAndNoLongerThanALine) {
         {oid(Store::Pointer), manyArcs, "{ 1 2 7 7 7 7 7 7 7 7 7 7 7 7 7 7 7 7 7 ... }"},
         {integer(Store::Unsigned).width(8), "02 09 00 FF FF FF FF FF FF FF FF", "18446744073709551615"},
         {visible(), "3A 04 04 02 41 42", "\"AB\""},
+        {real(), "09 06 02 20 20 31 2E 35", "\"1.5\""},
         {bits(Store::Inline).size(0, 8).extensible(), "03 03 04 FF F0", "0x00ff  <1 element is skipped>"},
         {sequence("Rec", {}), "30 02 05 00", "<skipped>"},
     };

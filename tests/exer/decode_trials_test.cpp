@@ -288,6 +288,19 @@ TEST(ExerTrials, TheirWorkIsBounded) {
                  "0197S");
 }
 
+// Each word is tried nine times, which costs little when a member only declines.
+TEST(ExerTrials, ALongListMayHoldShortWordsOfAUnion) {
+    std::vector<Member> members;
+    for (const char* const word : {"a", "b", "c", "d", "e", "f", "g", "h"})
+        members.push_back({word, enumerated({{word, 0}}).text()});
+    members.push_back({"number", integer()});
+    const Type list = sequence_of(choice("", members).automatic_tags().use_union()).list().named("L");
+    ExerWorld world({list});
+    void* value = nullptr;
+    EXPECT_EQ(world.decode_to("<L>" + repeated("1 ", 60'000) + "</L>", value), 0) << world.message();
+    world.release(list, value);
+}
+
 TEST(ExerTrials, TheScratchOfFailedListsGoesBack) {
     const auto ending = [](const char* name) {
         return sequence(
