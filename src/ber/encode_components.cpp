@@ -177,10 +177,13 @@ size_t Encoder::awaited_before(const ValueRef& parent, size_t index) {
 
 // What begins with a stored encoding has come with any tag. A decoder must not take it for another component.
 void Encoder::check_found(const ValueRef& parent, size_t index) {
-    const ComponentSearch search =
-        find_component(world_, parent.type, awaited_before(parent, index), stored_.tag);
+    const size_t next = awaited_before(parent, index);
+    const TypeRef component = schema_.type(parent.type.fields()[index].type);
+    const bool takesAll = component.kind() == Kind::OpenType || component.family() == Family::Any;
+    if (takesAll && next == index && parent.type.kind() == Kind::Sequence) return;
+    const ComponentSearch search = find_component(world_, parent.type, next, stored_.tag);
     if (search.found == Found::Component && search.index == index) return;
-    const Frame named(world_, &schema_.type(parent.type.fields()[index].type).record());
+    const Frame named(world_, &component.record());
     fail(world_, Row::ValueMisencoded);
 }
 
