@@ -77,7 +77,7 @@ ZEQ_API int zeqEncode(ZeqGlobal *world, int pdunum, void *value, DataBuffer *out
  * A value needs its input no longer, unless a type in it has ZEQ_TYPE_REFERS_TO_INPUT. An absent component
  * may point to its DEFAULT in the control table: don't write there. Under OER a string or array with a count
  * that has memory of its own, as a PDU or behind a pointer, gets room for what it holds and not for its
- * bound: add to a copy of it.
+ * bound: add to a copy of it. Under PER an array of 16,384 elements or more may have room for twice as many.
  *
  * ZEQ_END_OF_INPUT: the message is cut off, and may be good once the rest has come; a text that breaks off
  * may also be called malformed. After any failure nothing is allocated. */
@@ -123,9 +123,9 @@ ZEQ_API uint64_t zeqGetDecodingLength(ZeqGlobal *world);
 /* The octets that zeqEncode would write, under COMPRESS those of the plain encoding; 0 when it would fail. */
 ZEQ_API uint64_t zeqDetermineEncodingLength(ZeqGlobal *world, int pdunum, void *value);
 
-/* All octets of the BER message whose beginning is in `input`. 0 when that doesn't tell: its length octets
- * haven't all come, it has an indefinite length, or one that no message can have. Then try zeqDecode, and read
- * on when that returns ZEQ_END_OF_INPUT. */
+/* All octets that the BER message whose beginning is in `input` says it has; compare that with a limit of your
+ * own. 0 when it doesn't tell: its length octets haven't all come, it has an indefinite length, or one that no
+ * memory holds. Then try zeqDecode, and read on when that returns ZEQ_END_OF_INPUT. */
 ZEQ_API uint64_t zeqDetermineMessageLength(ZeqGlobal *world, DataBuffer *input);
 
 /* Bits that fill up the last octet of what the last call encoded or decoded under PER; 8 when the value took

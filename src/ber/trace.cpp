@@ -46,10 +46,10 @@ void add_line(WorkText& out, const TraceRecord& line) {
     }
     if (!line.levels.empty()) {
         if (type || numbered) out.add(": ");
-        // A deferred value's own tag may stand in place of the one that its encoding has. A value that was
-        // decoded has a line of its own, for that tag too.
-        const bool implicit =
-            type && line.text && is_fixed_open_type(static_cast<Kind>(type->kind)) && replaces_tag(*type);
+        // Among several tags of a deferred value the innermost may stand in place of the one that its
+        // encoding has. A value that was decoded has a line of its own, for that tag too.
+        const bool implicit = outer && type && line.text &&
+                              is_fixed_open_type(static_cast<Kind>(type->kind)) && replaces_tag(*type);
         add_tag(out, line.levels.back(), line.levels.back().constructed ? "constructed" : "primitive",
                 implicit);
     }

@@ -131,7 +131,10 @@ void ElementSink::release_run() {
 void ElementSink::finish() {
     const TypeRecord& type = list_.type.record();
     world_.call.listCredit = creditBefore_;
-    if (room_) final_ = true;
+    if (room_) {
+        final_ = true;
+        world_.decoded.room.used -= align8(room_ * stride_) - align8(size_ * stride_);
+    }
     if (stride_ && !final_) settle(size_);
     if (storage_ == Storage::Pointer) store(value_ + type.dataOffset, first_);
     if (stride_) zeq_set_uint(world_, value_, type.fieldWidth, size_);

@@ -24,8 +24,9 @@ uint8_t* Output::grow(uint8_t* at, size_t size) {
     if (__builtin_add_overflow(used + kFirstRun, size, &larger)) fail(world_, Row::OutOfMemory, size);
     larger = std::max(larger, 2 * capacity);
     void* room = nullptr;
+    // A short encoding asks for no such run.
     if (const size_t expected = world_.longEncoding + kFirstRun;
-        becomesBlock() && !grown_ && expected > larger)
+        becomesBlock() && !world_.activeMemoryHandle && expected > larger && expected / 64 <= larger)
         if ((room = if_memory_allows(world_, [&] { return take_loose_piece(world_, expected); })))
             larger = expected;
     auto* const run = static_cast<uint8_t*>(room ? room : take_loose_piece(world_, larger));
@@ -48,13 +49,15 @@ uint8_t* Output::insert(uint8_t* at, uint64_t mark, size_t size) {
 }
 
 // To fetch memory from the system costs more than to write it. So a run that is nearly full becomes the
-// application's block, and the next call begins with one of that size.
+// application's block, and the next call soon has one of that size. So does any run that leaves no room for a
+// copy.
 void Output::close_long(std::span<const uint8_t> encoding, DataBuffer& result) {
     const size_t size = encoding.size();
     world_.longEncoding = size;
     const bool isNearlyFull = size >= static_cast<size_t>(end_ - begin_) / 4 * 3;
-    void* const block = isNearlyFull ? hand_over_loose_piece(world_, grown_, encoding) : nullptr;
-    result = {size, block ? block : memcpy(mallocCall(world_, size), encoding.data(), size)};
+    void* const copy = isNearlyFull ? nullptr : ask_for_memory(world_, size);
+    void* const block = copy ? nullptr : hand_over_loose_piece(world_, grown_, encoding);
+    result = {size, block ? block : memcpy(copy ? copy : mallocCall(world_, size), encoding.data(), size)};
 }
 
 void Output::close_in_any_way(uint8_t* at, DataBuffer& result, bool atStart) {

@@ -136,19 +136,33 @@ TEST(Output, LongEncodingsAreReleasedByTheFunctionsInForce) {
     zeqDeleteMemoryHandle(world, pool);
 }
 
-TEST(Output, OneLongEncodingAsksForNoMemoryInLaterCalls) {
+// Where there is no memory for a run as long as the last one, or for a copy beside it, a call does without.
+TEST(Output, AnEncodingFitsAlsoAfterALongerOne) {
+    static size_t refusedFrom, refusedTo;
     const Type type = octets();
-    TestWorld world({type}, {.links = {zeqLinkBer}});
-    const auto string = [](size_t size) { return "'" + std::string(2 * size, '5') + "'H"; };
-    world.encode(type, string(100'000));
-    void* const value = world.make(type, string(3000));
-    zeqSetUserMallocFreeRealloc(
-        world, [](ZeqGlobal*, uint64_t size) { return size < 10'000 ? malloc(size) : nullptr; },
-        [](ZeqGlobal*, void* address) { free(address); }, nullptr);
-    DataBuffer encoding{};
-    EXPECT_EQ(zeqEncode(world, 1, value, &encoding), 0) << world.message();
-    EXPECT_EQ(encoding.length, 3004u);
-    zeqFreeBuf(world, encoding.value);
+    for (const auto& [size, from, to] : {std::tuple{3000u, 10'000u, ~0u}, {30'000u, 30'000u, 60'000u}}) {
+        TestWorld world({type}, {.links = {zeqLinkBer}});
+        const auto made = [&](size_t octets) {
+            return world.make(type, "'" + std::string(2 * octets, '5') + "'H");
+        };
+        void* const values[] = {made(100'000), made(size)};
+        GetMemoryHook allocate;
+        FreeMemoryHook release;
+        zeqGetUserMallocFreeRealloc(world, &allocate, &release, nullptr);
+        const auto limited = [](ZeqGlobal*, uint64_t wanted) {
+            return wanted >= refusedFrom && wanted < refusedTo ? nullptr : malloc(wanted);
+        };
+        zeqSetUserMallocFreeRealloc(
+            world, limited, [](ZeqGlobal*, void* address) { free(address); }, nullptr);
+        refusedFrom = refusedTo = 0;
+        for (void* const value : values) {
+            DataBuffer encoding{};
+            EXPECT_EQ(zeqEncode(world, 1, value, &encoding), 0) << size;
+            zeqFreeBuf(world, encoding.value);
+            refusedFrom = from, refusedTo = to;
+        }
+        zeqSetUserMallocFreeRealloc(world, allocate, release, nullptr);
+    }
 }
 
 TEST(Output, SortsEncodings) {

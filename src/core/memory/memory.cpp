@@ -133,7 +133,7 @@ void release_listed_piece(World& world, LoosePiece*& newest, void* address) {
 
 void* hand_over_loose_piece(World& world, void* address, std::span<const uint8_t> octets) {
     LoosePiece* const piece = static_cast<LoosePiece*>(address) - 1;
-    if (piece->release != world.record->freeMemory || world.activeMemoryHandle) return nullptr;
+    if (piece->release != world.record->freeMemory) return nullptr;
     unlist(world.loosePieces, piece);
     return memmove(piece, octets.data(), octets.size());
 }
@@ -157,7 +157,7 @@ void grow_records(World& world) {
     DecodedPieces& decoded = world.decoded;
     uint32_t capacity = 2 * decoded.capacity;
     void* room = nullptr;
-    if (decoded.pieces == decoded.own && decoded.manyBefore > capacity)
+    if (decoded.manyBefore > capacity && decoded.manyBefore / 64 <= capacity)
         if ((room = ask_for_memory(world, decoded.manyBefore * sizeof(void*)))) capacity = decoded.manyBefore;
     auto** const grown = static_cast<void**>(room ? room : mallocCall(world, capacity * sizeof(void*)));
     std::copy_n(decoded.pieces, decoded.count, grown);

@@ -109,7 +109,7 @@ inline void release_loose_piece(World& world, void* piece) {
     release_listed_piece(world, world.loosePieces, piece);
 }
 // Makes of a piece a block of the application's that begins with these of its octets. NULL when the
-// application would release it by another hook, or to another pool, than the one that it came from.
+// application would give it back to others than those that it came from.
 void* hand_over_loose_piece(World& world, void* piece, std::span<const uint8_t> octets);
 inline void release_loose_pieces(World& world) {
     while (world.loosePieces) release_loose_piece(world, world.loosePieces + 1);
