@@ -51,13 +51,13 @@ ZEQ_API uint32_t zeqGetEncodingRules(ZeqGlobal *world);
 
 /* Checks the value's constraints, if the checker is linked, and encodes it; the value isn't written to.
  *
- * With `output->value` NULL the library allocates the encoding, which the caller releases with zeqFreeBuf
- * (a long one may lie in a block that is a third larger). So clear the record before it is used again.
- * Otherwise `output` is the caller's buffer and its size, and ZEQ_BUFFER_TOO_SMALL says that it wasn't
- * enough. On return `output` is the encoding itself: with definite lengths BER and DER leave it at the end
- * of the buffer, unless FRONT_ALIGN is set. Texts don't end with NUL. After a failure nothing is
- * allocated, and the length is 0, unless the call was refused for its arguments or rules. Under OER an
- * encoding may be empty, and then gets no memory.
+ * With `output->value` NULL the library allocates the encoding, which the caller releases with zeqFreeBuf. So
+ * clear the record before it is used again. Otherwise `output` is the caller's buffer and its size, and
+ * ZEQ_BUFFER_TOO_SMALL says that it wasn't enough. On return `output` is the encoding itself: with definite
+ * lengths BER and DER leave it at the end of the buffer, unless FRONT_ALIGN is set. Texts don't end with NUL.
+ * After a failure nothing is allocated, and the length is 0, unless the call was refused for its arguments or
+ * rules. Under OER an encoding may be empty, and then gets no memory. The block of a long one may be larger than
+ * the encoding: by a third at most, or by more when memory is short.
  *
  * What a value holds as an encoding (an open type, an ANY, a deferred component, a relayed extension) is sent
  * as it stands, even if it came under other rules. BER, DER and CER refuse it (0037E) unless it is one value

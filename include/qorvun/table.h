@@ -44,8 +44,8 @@ enum {
  * In place of positions there may be a bitmap, whose count of octets stands in bits 16 to 31 of the first
  * slot: a set bit, counted from the highest, is a position without a name. Enumerators have 32 bits, and
  * ascend. With ZEQ_TYPE_HAS_ADDITIONS a second list follows that of the root: the additions, and then one
- * entry that stands for every value which this version doesn't know. It needs an identifier for its name, too,
- * or XER writes a tag that no decoder reads.
+ * entry that stands for every value which this version doesn't know. Its name must be an identifier, too, since
+ * XER writes it as a tag.
  *
  * An alphabet, as PER sees it (X.691 30.5), is three slots: a count, the address of so many ascending octets,
  * and that of writable room, in which zeqinit builds an index. For characters of one octet, which must be

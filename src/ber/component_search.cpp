@@ -65,14 +65,20 @@ size_t extension_start(const TypeRef& type) {
     return first == fields.end() ? kNone : static_cast<size_t>(first - fields.begin());
 }
 
+// Where an addition may stand that a later version has. A CHOICE that can't keep it would lose it.
+bool may_be_addition(const TypeRef& parent, size_t index) {
+    if (parent.family() == Family::Choice) return relay_holder(parent);
+    return parent.kind() == Kind::Set ? extensible(parent.record()) : index >= extension_start(parent);
+}
+
 // Whether a component gets a value that no type knows. Nobody looks into a deferred one that must come, so it
-// may hold anything, but an addition that a later version has in front of it.
+// may hold anything but such an addition.
 bool takes_unknown(const World& world, const TypeRef& parent, const FieldRecord& field) {
     const TypeRef type = parent.schema().type(field.type);
     if (!is_deferred(type)) return may_have_unknown_alternatives(world, type);
     if (can_be_absent(field)) return false;
-    const auto index = static_cast<size_t>(&field - parent.fields().data());
-    return index < extension_start(parent) || may_have_unknown_alternatives(world, type);
+    return !may_be_addition(parent, static_cast<size_t>(&field - parent.fields().data())) ||
+           may_have_unknown_alternatives(world, type);
 }
 
 }  // namespace
@@ -85,6 +91,7 @@ ComponentSearch find_next_component(const World& world, const TypeRef& type, siz
     for (; i < fields.size(); ++i) {
         if (&fields[i] == holder) continue;
         const TypeRef component = type.schema().type(fields[i].type);
+        // Most are, and need no closer look.
         const bool isTagged = !component.tags().empty();
         if (isTagged ? component.begins_with(tag) : accepts(world, component, tag))
             return {Found::Component, i};

@@ -187,7 +187,7 @@ void Encoder::check_found(const ValueRef& parent, size_t index) {
     fail(world_, Row::ValueMisencoded);
 }
 
-// Nor an extension for a component, and each must be one value.
+// A decoder must take no extension for a component, either, and each is one value.
 void Encoder::check_relayed(const ValueRef& parent, std::span<const DataBuffer> kept) {
     const int64_t number = world_.call.errorContext->number;
     size_t next =

@@ -84,7 +84,7 @@ struct DecodedPieces {
     void** pieces = own;  // or a larger array once that is full
     uint32_t count = 0;
     uint32_t capacity = kOwn;
-    uint32_t manyBefore = 0;  // the count of the last value that outgrew `own`
+    uint32_t manyBefore = 0;  // the count of the last one that outgrew `own`; 0: it failed
     DecodedRoom room;
     void* own[kOwn];
 };

@@ -95,10 +95,12 @@ TEST(BerDecodeOpenTypes, DeferredChoicesAreFoundByTheirAlternatives) {
     const Type behind = sequence("Behind", {{"x", integer().implicit(5), addition}, {"e", e}});
     const Type alone = sequence("Alone", {{"e", e}}).extensible();
     const Type one = choice("One", {{"e", e}, {"o", o}}), both = set("Both", {{"e", e}, {"o", o}});
+    const Type unordered = set("Unordered", {{"e", e}, {"y", integer().implicit(5)}}).extensible();
     const Type nested = sequence("Nested", {{"i", inner, optional}, {"e", e}});
     const Type deep =
         sequence("Deep", {{"i", choice("", {{"w", fixed_open_type(newer)}, {"b", boolean().implicit(4)}})}});
-    TestWorld world({behind, alone, one, both, nested, deep, either, other, newer}, {.links = kBerLinks});
+    TestWorld world({behind, alone, one, both, unordered, nested, deep, either, other, newer},
+                    {.links = kBerLinks});
     struct Case {
         const Type& type;
         const char *encoding, *value;
@@ -107,6 +109,7 @@ TEST(BerDecodeOpenTypes, DeferredChoicesAreFoundByTheirAlternatives) {
                           {alone, "30 06 80 01 05 80 01 07", "{e '800105'H}"},
                           {one, "82 01 05", "o : '820105'H"},
                           {both, "31 06 80 01 05 82 01 05", "{e '800105'H, o '820105'H}"},
+                          {unordered, "31 08 8A 01 07 81 00 85 01 05", "{y 5, e '8100'H}"},
                           {nested, "30 03 80 01 05", "{e '800105'H}"},
                           {nested, "30 06 82 01 05 80 01 05", "{i o : '820105'H, e '800105'H}"},
                           {deep, "30 03 89 01 07", "{i w : '890107'H}"}}) {
