@@ -30,13 +30,15 @@ bool begins_anyhow(const World& world, const TypeRef& component) {
     return type.tags().empty() && (family == Family::Any || family == Family::OpenType);
 }
 
-// An unknown tag may be an alternative that a later version has, also of an untagged CHOICE inside.
-bool may_have_unknown_alternatives(const World& world, const TypeRef& component) {
+// An unknown tag may be an alternative that a later version has. Inside of another CHOICE only a deferred one
+// has such.
+bool may_have_unknown_alternatives(const World& world, const TypeRef& component, bool isInside = false) {
     const TypeRef type = seen_through(world, component);
     if (!type || !type.tags().empty() || type.family() != Family::Choice) return false;
-    return extensible(type.record()) || std::ranges::any_of(type.fields(), [&](const FieldRecord& field) {
-               return may_have_unknown_alternatives(world, type.schema().type(field.type));
-           });
+    if (extensible(type.record()) && (!isInside || is_deferred(component))) return true;
+    return std::ranges::any_of(type.fields(), [&](const FieldRecord& field) {
+        return may_have_unknown_alternatives(world, type.schema().type(field.type), true);
+    });
 }
 
 // Whether the type knows a value that begins with the tag. An untagged CHOICE begins as its alternatives do.

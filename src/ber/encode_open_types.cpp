@@ -133,7 +133,9 @@ uint8_t* Encoder::encode_fixed_open_type(const ValueRef& value, uint8_t* at) {
     if (!header.size) fail(world_, header.fault, header.argument);
     if (!replaces) {
         const TypeRef contained = deferred_type(world_, type);
-        if (contained && !contained.tags().empty() && contained.tags()[0] != header.level.tag)
+        // The message itself may have come with any tag (IGNORE_PDU_TAG).
+        const bool isMessage = world_.call.errorContext->parent->kind == FrameKind::Root;
+        if (!isMessage && contained && !contained.tags().empty() && contained.tags()[0] != header.level.tag)
             fail(world_, Row::ValueMisencoded);
         if (indefinite_) at = end_levels(type, at, true);
         return begin_all_levels(type, write_stored(encoding, at), encoding.size(), true);
