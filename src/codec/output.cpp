@@ -20,8 +20,10 @@ uint8_t* Output::grow(uint8_t* at, size_t size) {
     // enough: writing goes on elsewhere, and the end decides.
     if (target_.value && !compresses() && used > target_.length)
         fail(world_, Row::OutputBufferTooSmall, target_.length);
+    // A run that may become the application's block has room for what comes around a long string.
+    const size_t slack = becomesBlock() ? kFirstRun : 0;
     size_t larger;
-    if (__builtin_add_overflow(used + kFirstRun, size, &larger)) fail(world_, Row::OutOfMemory, size);
+    if (__builtin_add_overflow(used + slack, size, &larger)) fail(world_, Row::OutOfMemory, size);
     larger = std::max(larger, 2 * capacity);
     void* room = nullptr;
     // A short encoding asks for no such run.
