@@ -105,13 +105,11 @@ template <class Done>
         if (uint8_t* const start = encode_usual(field.type, component, at)) {
             at = start;
         } else {
-            const ValueRef parent{{schema_, &type}, place};
-            const auto index = static_cast<unsigned>(&field - fields);
-            frame.enter(field, index + 1);
-            at = &field == holder ? relay(parent, component, at, done)
+            frame.enter(field, static_cast<unsigned>(&field - fields) + 1);
+            at = &field == holder ? relay({{schema_, &type}, place}, component, at, done)
                                   : encode_further(field.type, component, at);
             if (begins_stored(at)) [[unlikely]]
-                check_found(parent, index);
+                check_found({{schema_, &type}, place}, field);
         }
         done(at);
     }
@@ -176,9 +174,10 @@ size_t Encoder::awaited_before(const ValueRef& parent, size_t index) {
 }
 
 // What begins with a stored encoding has come with any tag. A decoder must not take it for another component.
-void Encoder::check_found(const ValueRef& parent, size_t index) {
+void Encoder::check_found(const ValueRef& parent, const FieldRecord& field) {
+    const auto index = static_cast<size_t>(&field - parent.type.fields().data());
     const size_t next = awaited_before(parent, index);
-    const TypeRef component = schema_.type(parent.type.fields()[index].type);
+    const TypeRef component = schema_.type(field.type);
     const bool takesAll = component.kind() == Kind::OpenType || component.family() == Family::Any;
     if (takesAll && next == index && parent.type.kind() == Kind::Sequence) return;
     const ComponentSearch search = find_component(world_, parent.type, next, stored_.tag);
@@ -231,7 +230,8 @@ uint8_t* Encoder::encode_choice(Frame& frame, const ValueRef& value, uint8_t* at
         if (alternative.field == relay_holder(value.type))
             return relay(value, alternative.value.place, end, [](const uint8_t*) {});
         end = encode_inner(alternative.field->type, alternative.value.place, end);
-        if (begins_stored(end)) check_found(value, alternative.number - 1);
+        if (begins_stored(end)) [[unlikely]]
+            check_found(value, *alternative.field);
         return end;
     });
 }

@@ -141,10 +141,12 @@ private:
     template <class Done>
     uint8_t* relay(const ValueRef& parent, uint8_t* place, uint8_t* at, Done&& done);
     void check_relayed(const ValueRef& parent, std::span<const DataBuffer> kept);
-    void check_found(const ValueRef& parent, size_t index);
+    [[gnu::noinline]] void check_found(const ValueRef& parent, const FieldRecord& field);
     size_t awaited_before(const ValueRef& parent, size_t index);
     // Whether the value that was written last begins with a stored encoding, without a tag of its type.
-    bool begins_stored(const uint8_t* at) const { return out_.written_behind(at) == stored_.mark; }
+    bool begins_stored(const uint8_t* at) const {
+        return stored_.mark != kNone && out_.written_behind(at) == stored_.mark;
+    }
 
     // ---- traces
 

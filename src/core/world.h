@@ -84,9 +84,9 @@ struct DecodedPieces {
     void** pieces = own;  // or a larger array once that is full
     uint32_t count = 0;
     uint32_t capacity = kOwn;
-    uint32_t manyBefore = 0;  // the count of the last one that outgrew `own`; 0: it failed
     DecodedRoom room;
     void* own[kOwn];
+    uint32_t manyBefore = 0;  // the count of the last one that outgrew `own`; 0: it failed
 };
 
 // ---- the running call
@@ -312,8 +312,7 @@ struct World : RuntimeContext, RunningCall, Links, Settings {
     // ---- results of the last call
     char* longMessage = nullptr;  // the last message when it exceeds the record's buffer
     uint32_t maxNestingReached = 0;
-    uint8_t padBits = 0;      // of the last PER encoding
-    size_t longEncoding = 0;  // octets of the last one that outgrew its first run
+    uint8_t padBits = 0;  // of the last PER encoding
 
     // ---- what the world owns
     void* memory = nullptr;  // in which it lies itself
@@ -340,6 +339,8 @@ struct World : RuntimeContext, RunningCall, Links, Settings {
     ReallocMemoryHook savedReallocMemory = nullptr;
 
     LinkedHandlers handlers = {};  // a duplicate has the same
+
+    size_t longEncoding = 0;  // octets of the last one that outgrew its first run
 
     RuleEntries& linked(Coder coder) { return entries[static_cast<size_t>(coder)]; }
     TypeRef type(unsigned index) const { return schema.type(index); }
