@@ -29,8 +29,10 @@ uint8_t* Output::grow(uint8_t* at, size_t size) {
     // A short encoding asks for no such run.
     if (const size_t expected = world_.longEncoding + kFirstRun;
         becomesBlock() && !world_.activeMemoryHandle && expected > larger && expected / 64 <= larger)
-        if ((room = if_memory_allows(world_, [&] { return take_loose_piece(world_, expected); })))
+        if ((room = if_memory_allows(world_, [&] { return take_loose_piece(world_, expected); }))) {
             larger = expected;
+            world_.longEncoding = 0;  // until the call succeeds: this may leave too little for the rest of it
+        }
     auto* const run = static_cast<uint8_t*>(room ? room : take_loose_piece(world_, larger));
     const std::span<const uint8_t> done = octets(at);
     begin_ = run;
