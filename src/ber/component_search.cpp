@@ -30,15 +30,13 @@ bool begins_anyhow(const World& world, const TypeRef& component) {
     return type.tags().empty() && (family == Family::Any || family == Family::OpenType);
 }
 
-// An unknown tag may be an alternative that a later version has. Inside of another CHOICE only a deferred one
-// has such.
-bool may_have_unknown_alternatives(const World& world, const TypeRef& component, bool isInside = false) {
+// An unknown tag may be an alternative that a later version has, also of an untagged CHOICE inside.
+bool may_have_unknown_alternatives(const World& world, const TypeRef& component) {
     const TypeRef type = seen_through(world, component);
     if (!type || !type.tags().empty() || type.family() != Family::Choice) return false;
-    if (extensible(type.record()) && (!isInside || is_deferred(component))) return true;
-    return std::ranges::any_of(type.fields(), [&](const FieldRecord& field) {
-        return may_have_unknown_alternatives(world, type.schema().type(field.type), true);
-    });
+    return extensible(type.record()) || std::ranges::any_of(type.fields(), [&](const FieldRecord& field) {
+               return may_have_unknown_alternatives(world, type.schema().type(field.type));
+           });
 }
 
 // Whether the type knows a value that begins with the tag. An untagged CHOICE begins as its alternatives do.
@@ -67,20 +65,20 @@ size_t extension_start(const TypeRef& type) {
     return first == fields.end() ? kNone : static_cast<size_t>(first - fields.begin());
 }
 
-// Where an addition may stand that a later version has. A CHOICE that can't keep it would lose it.
-bool may_be_addition(const TypeRef& parent, size_t index) {
-    if (parent.family() == Family::Choice) return relay_holder(parent);
-    return parent.kind() == Kind::Set ? extensible(parent.record()) : index >= extension_start(parent);
+// Where an addition may stand that a later version has. A CHOICE that can't keep it would lose it, and leaves
+// it to a deferred alternative, unless that is decoded at once.
+bool may_be_addition(const World& world, const TypeRef& parent, size_t index) {
+    if (!extensible(parent.record())) return false;
+    if (parent.family() == Family::Choice)
+        return relay_holder(parent) || (world.mode.isDecoder && world.mode.callFlags & IGNORE_DEFER_DECODING);
+    const size_t start = parent.kind() == Kind::Set ? 0 : extension_start(parent);
+    return start == kNone || index >= start;
 }
 
-// Whether a component gets a value that no type knows. Nobody looks into a deferred one that must come, so it
-// may hold anything but such an addition.
-bool takes_unknown(const World& world, const TypeRef& parent, const FieldRecord& field) {
-    const TypeRef type = parent.schema().type(field.type);
-    if (!is_deferred(type)) return may_have_unknown_alternatives(world, type);
-    if (can_be_absent(field)) return false;
-    return !may_be_addition(parent, static_cast<size_t>(&field - parent.fields().data())) ||
-           may_have_unknown_alternatives(world, type);
+// Nobody looks into a deferred component that must come, so it may hold anything but such an addition.
+bool holds_anything(const World& world, const TypeRef& parent, const FieldRecord& field) {
+    return is_deferred(parent.schema().type(field.type)) && !can_be_absent(field) && !removed(field) &&
+           !may_be_addition(world, parent, static_cast<size_t>(&field - parent.fields().data()));
 }
 
 }  // namespace
@@ -97,7 +95,9 @@ ComponentSearch find_next_component(const World& world, const TypeRef& type, siz
         const bool isTagged = !component.tags().empty();
         if (isTagged ? component.begins_with(tag) : accepts(world, component, tag))
             return {Found::Component, i};
-        if (!isTagged && !unknown && takes_unknown(world, type, fields[i])) unknown = &fields[i];
+        if (!isTagged && !unknown &&
+            (may_have_unknown_alternatives(world, component) || holds_anything(world, type, fields[i])))
+            unknown = &fields[i];
         if (mandatory_in_root(fields[i])) break;
     }
     if (unknown) return {Found::Component, static_cast<size_t>(unknown - fields.data())};
@@ -107,7 +107,10 @@ ComponentSearch find_next_component(const World& world, const TypeRef& type, siz
     if (holder && next == fields.size() && next > start && !is_set(world, kExtensionsAnywhere))
         return {Found::Nothing, next};  // the root goes on behind the extensions, and is complete
     if (start == kNone) {
-        const bool isKnown = std::ranges::any_of(fields, [&](const FieldRecord& field) {
+        // Behind the root an addition may begin as what had to come before: it can't be that once more.
+        size_t first = i == fields.size() ? next : 0;
+        while (first > 0 && !mandatory_in_root(fields[first - 1])) --first;
+        const bool isKnown = std::ranges::any_of(fields.subspan(first), [&](const FieldRecord& field) {
             const TypeRef component = type.schema().type(field.type);
             return !is_deferred(component) && !begins_anyhow(world, component) &&
                    accepts(world, component, tag);
@@ -126,6 +129,7 @@ ComponentSearch find_any_component(World& world, const TypeRef& type, uint16_t t
     const FieldRecord* const holder = relay_holder(type);
     const FieldRecord* anyhow = nullptr;
     const FieldRecord* unknown = nullptr;
+    const FieldRecord* deferred = nullptr;
     for (const FieldRecord& field : fields) {
         if (&field == holder) continue;
         const TypeRef component = type.schema().type(field.type);
@@ -134,11 +138,13 @@ ComponentSearch find_any_component(World& world, const TypeRef& type, uint16_t t
             if (!anyhow) anyhow = &field;
         } else if (isTagged ? component.begins_with(tag) : accepts(world, component, tag)) {
             return {Found::Component, static_cast<size_t>(&field - fields.data())};
-        } else if (!isTagged && !unknown && takes_unknown(world, type, field)) {
+        } else if (!isTagged && !unknown && may_have_unknown_alternatives(world, component)) {
             unknown = &field;
+        } else if (!isTagged && !deferred && holds_anything(world, type, field)) {
+            deferred = &field;
         }
     }
-    if (const FieldRecord* const last = anyhow ? anyhow : unknown)
+    if (const FieldRecord* const last = anyhow ? anyhow : unknown ? unknown : deferred)
         return {Found::Component, static_cast<size_t>(last - fields.data())};
     return {extensible(type.record()) ? Found::Extension : Found::Nothing, 0};
 }

@@ -87,16 +87,12 @@ uint8_t* Encoder::encode_any(const ValueRef& value, uint8_t* at) {
         for (const StringView piece : Segments(value)) pieces.push_back(piece);
         if (pieces.empty()) fail(world_, Row::AnyEmpty);
         if (pieces.size() == 1) return write_stored(octets_of_any(pieces[0]), end);
-        for (size_t i = pieces.size(); i-- > 0;) {
-            const std::span<const uint8_t> octets = octets_of_any(pieces[i]);
-            end = out_.write_before(end, octets.data(), octets.size());
+        WorkVec<uint8_t> whole(world_);
+        for (const StringView& piece : pieces) {
+            const std::span<const uint8_t> octets = octets_of_any(piece);
+            whole.append(octets.data(), octets.size());
         }
-        if (world_.mode.tracing) {
-            WorkVec<uint8_t> whole(world_);
-            for (const StringView& piece : pieces) whole.append(piece.octets(), piece.count);
-            note_stored(whole);
-        }
-        return end;
+        return write_stored(whole, end);
     });
 }
 
@@ -133,9 +129,12 @@ uint8_t* Encoder::encode_fixed_open_type(const ValueRef& value, uint8_t* at) {
     if (!header.size) fail(world_, header.fault, header.argument);
     if (!replaces) {
         const TypeRef contained = deferred_type(world_, type);
-        // The message itself may have come with any tag (IGNORE_PDU_TAG).
-        const bool isMessage = world_.call.errorContext->parent->kind == FrameKind::Root;
-        if (!isMessage && contained && !contained.tags().empty() && contained.tags()[0] != header.level.tag)
+        // The outermost tag of a message may be any under IGNORE_PDU_TAG.
+        const bool isAnyTagTaken = world_.record->decodingFlags & IGNORE_PDU_TAG &&
+                                   own_tags(world_, type).empty() &&
+                                   world_.call.errorContext->parent->kind == FrameKind::Root;
+        if (!isAnyTagTaken && contained && !contained.tags().empty() &&
+            contained.tags()[0] != header.level.tag)
             fail(world_, Row::ValueMisencoded);
         if (indefinite_) at = end_levels(type, at, true);
         return begin_all_levels(type, write_stored(encoding, at), encoding.size(), true);

@@ -118,6 +118,33 @@ TEST(BerDecodeOpenTypes, DeferredChoicesAreFoundByTheirAlternatives) {
     }
 }
 
+// Tag 9 is an alternative or an addition of a newer peer.
+TEST(BerDecodeOpenTypes, NewAlternativesAndAdditionsFindTheirPlace) {
+    const Type either = choice("Either", {{"n", integer().implicit(0)}, {"z", null().implicit(1)}});
+    const Type newer = choice("Newer", {{"m", integer().implicit(2)}}).extensible();
+    const Type e = fixed_open_type(either), w = fixed_open_type(newer), b = boolean().implicit(4);
+    const struct {
+        Type type;
+        const char *encoding, *value;
+        uint32_t flags = 0;
+    } cases[] = {
+        {sequence("", {{"c", choice("", {{"i", newer}, {"b", b}})}}), "30 03 89 01 07", "{c i : NONE}"},
+        {sequence("", {{"w", w, optional}, {"b", b}}), "30 06 89 01 07 84 01 FF", "{w '890107'H, b TRUE}"},
+        {set("", {{"e", e}, {"w", w}}), "31 06 80 01 05 89 01 07", "{e '800105'H, w '890107'H}"},
+        {sequence("", {{"b", b}, {"e", e, obsolete}}).extensible(), "30 06 84 01 FF 89 01 07", "{b TRUE}"},
+        {sequence("", {{"b", b}, {"e", e}}).extensible(), "30 09 84 01 FF 89 01 07 80 01 05",
+         "{b TRUE, e '800105'H}"},
+        {sequence("", {{"a", integer()}}).extensible(), "30 06 02 01 05 02 01 07", "{a 5}"},
+        {choice("", {{"e", e}}).extensible(), "89 01 07", "e : '890107'H"},
+        {choice("", {{"e", e}}).extensible(), "89 01 07", "NONE", IGNORE_DEFER_DECODING},
+    };
+    for (const auto& c : cases) {
+        TestWorld world({c.type, either, newer}, {.links = kBerLinks});
+        world->decodingFlags |= c.flags;
+        EXPECT_EQ(world.decode(c.type, c.encoding), c.value);
+    }
+}
+
 TEST(BerDecodeOpenTypes, ContentsConstraint) {
     const Type rec = sequence("Rec", {{"a", integer()}});
     for (const Type& string : {octets(), bits()}) {

@@ -187,7 +187,7 @@ TEST(EncodingErrors, RefuseWhatDecodersWould) {
 }
 
 TEST(EncodingErrors, RefuseWhatNoDecoderTakes) {
-    const Type deferred = fixed_open_type(integer()).implicit(1);
+    const Type deferred = fixed_open_type(integer()).implicit(1), number = integer().named("Number");
     const struct {
         Type type;
         std::string value, message;
@@ -197,11 +197,14 @@ TEST(EncodingErrors, RefuseWhatNoDecoderTakes) {
         {deferred, "'028201'H", "E0037E"},
         {deferred, "'020205'H", "E0037E"},
         {deferred, "'0285010000000005'H", "E0026S"},
+        {fixed_open_type(number), "'040105'H", "E0037E"},
+        {fixed_open_type(number).tagged(1), "'040105'H", "E0037E"},
+        {any(Store::Linked), "'020105'H'0500'H", "E0037E"},
         {octets().flags(0x0002), "'" + std::string(2002, 'A') + "'H", "E0165S", ZEQ_CER},
         {containing(integer(), ~uint64_t{0}, octets().size(0, 3)), "CONTAINING 261", "E0016S"},
     };
     for (const auto& c : cases) {
-        TestWorld world({c.type}, {.links = kLinks});
+        TestWorld world({c.type, number}, {.links = kLinks});
         EXPECT_EQ(encoding_of(world, c.type, world.make(c.type, c.value), c.rules).substr(0, 6), c.message)
             << c.value;
     }
