@@ -142,10 +142,12 @@ const uint8_t* Decoder::pass_unknown_additions(const ValueRef& record, const Str
 
 // ---- alternatives (X.696 20) ------------------------------------------------------------------------------
 
+// None: a later version has it.
 const FieldRecord* Decoder::find_alternative(const TypeRef& type, uint16_t tag) const {
-    const FieldRecord* const field = alternative_with(type, tag);
-    if (!field && !extensible(type.record())) fail(world_, Row::TagNotRecognized, TagPair{tag, 0});
-    return field;
+    const FieldRecord* const known = alternative_with(type, tag);
+    if (known || extensible(type.record())) return known;
+    if (const FieldRecord* const grown = alternative_that_grows(type)) return grown;
+    fail(world_, Row::TagNotRecognized, TagPair{tag, 0});
 }
 
 const uint8_t* Decoder::decode_choice(const Plan& plan, uint8_t* place, const uint8_t* at) {

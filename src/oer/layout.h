@@ -133,6 +133,18 @@ inline const FieldRecord* alternative_with(const TypeRef& choice, uint16_t tag) 
     return field == relay_holder(choice) ? nullptr : field;
 }
 
+// The untagged CHOICE among the alternatives that a later version may have given a new one, also deeper
+// inside.
+inline const FieldRecord* alternative_that_grows(const TypeRef& choice) {
+    for (const FieldRecord& field : choice.fields()) {
+        const TypeRef type = choice.schema().type(field.type);
+        if (type.family() == Family::Choice && type.tags().empty() && !removed(field) &&
+            (extensible(type.record()) || alternative_that_grows(type)))
+            return &field;
+    }
+    return nullptr;
+}
+
 // ---- TIME (X.696 29)
 
 // The fields that a date or a time of day is sent as; none when it travels as its text.

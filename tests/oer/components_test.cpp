@@ -141,6 +141,7 @@ TEST(OerChoice, EveryLevelWritesTheTag) {
         {tags, "BF 81 80 01", "0019E"},
         {tags, "85", "0047E"},
         {middle, "85 01 55", "NONE"},
+        {choice("C", {{"a", null().implicit(0)}, {"m", middle}}), "85 85 01 55", "m : NONE"},
         {choice("C", {{"a", null().implicit(0)}, {"z", null().implicit(9), addition}}), "85 00", "0047E",
          ZEQ_OER, kStrict},
         {choice("C", {{"a", null().implicit(0)}, {"old", null().implicit(1), obsolete}}), "81", "0121E"},
@@ -155,6 +156,7 @@ TEST(OerChoice, UnknownAlternativeIsRelayed) {
     for (const char* octets : {"82 FF", "85 01 55", "00 00", "10 01 55", "BF 81 48 02 55 66"})
         EXPECT_EQ(world.relayed(type, octets), octets);
     EXPECT_EQ(world.encode(outer, "inner : unknown : {tag 133, encoding '55'H}"), "85 85 01 55");
+    EXPECT_EQ(world.relayed(outer, "85 85 01 55"), "85 85 01 55");
 }
 
 // ---- SET OF and SEQUENCE OF
