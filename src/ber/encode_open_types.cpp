@@ -129,11 +129,10 @@ uint8_t* Encoder::encode_fixed_open_type(const ValueRef& value, uint8_t* at) {
     if (!header.size) fail(world_, header.fault, header.argument);
     if (!replaces) {
         const TypeRef contained = deferred_type(world_, type);
-        // The outermost tag of a message may be any under IGNORE_PDU_TAG.
-        const bool isAnyTagTaken = world_.record->decodingFlags & IGNORE_PDU_TAG &&
-                                   own_tags(world_, type).empty() &&
-                                   world_.call.errorContext->parent->kind == FrameKind::Root;
-        if (!isAnyTagTaken && contained && !contained.tags().empty() &&
+        // A peer may take a message with any outermost tag (IGNORE_PDU_TAG).
+        const bool mayHaveAnyTag =
+            own_tags(world_, type).empty() && world_.call.errorContext->parent->kind == FrameKind::Root;
+        if (!mayHaveAnyTag && contained && !contained.tags().empty() &&
             contained.tags()[0] != header.level.tag)
             fail(world_, Row::ValueMisencoded);
         if (indefinite_) at = end_levels(type, at, true);

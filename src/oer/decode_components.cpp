@@ -142,11 +142,12 @@ const uint8_t* Decoder::pass_unknown_additions(const ValueRef& record, const Str
 
 // ---- alternatives (X.696 20) ------------------------------------------------------------------------------
 
-// None: a later version has it.
-const FieldRecord* Decoder::find_alternative(const TypeRef& type, uint16_t tag) const {
+// None: a later version has it. `at` is behind the tag, which an untagged CHOICE inside repeats.
+const FieldRecord* Decoder::find_alternative(const TypeRef& type, uint16_t tag, const uint8_t* at) const {
     const FieldRecord* const known = alternative_with(type, tag);
     if (known || extensible(type.record())) return known;
-    if (const FieldRecord* const grown = alternative_that_grows(type)) return grown;
+    if (const FieldRecord* const grown = alternative_that_grows(type); grown && read_tag(at) == tag)
+        return grown;
     fail(world_, Row::TagNotRecognized, TagPair{tag, 0});
 }
 
@@ -163,7 +164,7 @@ const uint8_t* Decoder::decode_choice(const Plan& plan, uint8_t* place, const ui
 const uint8_t* Decoder::decode_rare_alternative(Frame& frame, const ValueRef& choice, const uint8_t* at) {
     const uint8_t* const start = at;
     const uint16_t tag = read_tag(at);
-    const FieldRecord* const field = find_alternative(choice.type, tag);
+    const FieldRecord* const field = find_alternative(choice.type, tag, at);
     if (!field) return pass_unknown_alternative(frame, choice, {start, at}, tag);
     Part part = alternative_of(choice.type, *field);
     if (!removed(*field)) return decode_alternative(frame, choice, part, at);

@@ -103,7 +103,7 @@ private:
                                           const uint8_t* at);
     void copy_identification(const ValueRef& record);
 
-    const FieldRecord* find_alternative(const TypeRef& type, uint16_t tag) const;
+    const FieldRecord* find_alternative(const TypeRef& type, uint16_t tag, const uint8_t* at) const;
     const uint8_t* decode_rare_alternative(Frame& frame, const ValueRef& choice, const uint8_t* at);
     const uint8_t* decode_alternative(Frame& frame, const ValueRef& choice, Part& part, const uint8_t* at);
     const uint8_t* pass_unknown_alternative(Frame& frame, const ValueRef& choice, Octets tagOctets,

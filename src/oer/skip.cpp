@@ -83,7 +83,8 @@ const uint8_t* Decoder::skip_components(const TypeRef& type, const uint8_t* at) 
 
 const uint8_t* Decoder::skip_choice(const TypeRef& type, const uint8_t* at) {
     const NestingLevel nesting(world_, Kind::Choice);
-    const FieldRecord* const field = find_alternative(type, read_tag(at));
+    const uint16_t tag = read_tag(at);
+    const FieldRecord* const field = find_alternative(type, tag, at);
     if (field && removed(*field)) fail(world_, Row::RemovedField);
     return !field || extension_addition(*field) ? skip_length(at) : skip_type(schema_.type(field->type), at);
 }

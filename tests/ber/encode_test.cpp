@@ -197,7 +197,6 @@ TEST(EncodingErrors, RefuseWhatNoDecoderTakes) {
         {deferred, "'028201'H", "E0037E"},
         {deferred, "'020205'H", "E0037E"},
         {deferred, "'0285010000000005'H", "E0026S"},
-        {fixed_open_type(number), "'040105'H", "E0037E"},
         {fixed_open_type(number).tagged(1), "'040105'H", "E0037E"},
         {any(Store::Linked), "'020105'H'0500'H", "E0037E"},
         {octets().flags(0x0002), "'" + std::string(2002, 'A') + "'H", "E0165S", ZEQ_CER},

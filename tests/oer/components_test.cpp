@@ -142,6 +142,7 @@ TEST(OerChoice, EveryLevelWritesTheTag) {
         {tags, "85", "0047E"},
         {middle, "85 01 55", "NONE"},
         {choice("C", {{"a", null().implicit(0)}, {"m", middle}}), "85 85 01 55", "m : NONE"},
+        {choice("C", {{"a", null().implicit(0)}, {"m", middle}}), "85 81", "0047E"},
         {choice("C", {{"a", null().implicit(0)}, {"z", null().implicit(9), addition}}), "85 00", "0047E",
          ZEQ_OER, kStrict},
         {choice("C", {{"a", null().implicit(0)}, {"old", null().implicit(1), obsolete}}), "81", "0121E"},
