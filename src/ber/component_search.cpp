@@ -41,9 +41,10 @@ bool may_have_unknown_alternatives(const World& world, const TypeRef& component)
 
 // Whether the type knows a value that begins with the tag. An untagged CHOICE begins as its alternatives do.
 bool accepts(const World& world, const TypeRef& component, uint16_t tag) {
+    if (!component.tags().empty()) return component.begins_with(tag);  // most are told by this
     const TypeRef type = seen_through(world, component);
     if (!type) return true;
-    if (const auto tags = type.tags(); !tags.empty()) return tags[0] == tag;
+    if (!type.tags().empty()) return type.begins_with(tag);
     if (type.family() != Family::Choice) return begins_anyhow(world, type);
     const FieldRecord* const holder = relay_holder(type);
     return std::ranges::any_of(type.fields(), [&](const FieldRecord& alternative) {
@@ -91,11 +92,8 @@ ComponentSearch find_next_component(const World& world, const TypeRef& type, siz
     for (; i < fields.size(); ++i) {
         if (&fields[i] == holder) continue;
         const TypeRef component = type.schema().type(fields[i].type);
-        // Most are, and need no closer look.
-        const bool isTagged = !component.tags().empty();
-        if (isTagged ? component.begins_with(tag) : accepts(world, component, tag))
-            return {Found::Component, i};
-        if (!isTagged && !unknown &&
+        if (accepts(world, component, tag)) return {Found::Component, i};
+        if (!unknown &&
             (may_have_unknown_alternatives(world, component) || holds_anything(world, type, fields[i])))
             unknown = &fields[i];
         if (mandatory_in_root(fields[i])) break;
@@ -133,14 +131,13 @@ ComponentSearch find_any_component(World& world, const TypeRef& type, uint16_t t
     for (const FieldRecord& field : fields) {
         if (&field == holder) continue;
         const TypeRef component = type.schema().type(field.type);
-        const bool isTagged = !component.tags().empty();
-        if (!isTagged && begins_anyhow(world, component)) {
+        if (begins_anyhow(world, component)) {
             if (!anyhow) anyhow = &field;
-        } else if (isTagged ? component.begins_with(tag) : accepts(world, component, tag)) {
+        } else if (accepts(world, component, tag)) {
             return {Found::Component, static_cast<size_t>(&field - fields.data())};
-        } else if (!isTagged && !unknown && may_have_unknown_alternatives(world, component)) {
+        } else if (!unknown && may_have_unknown_alternatives(world, component)) {
             unknown = &field;
-        } else if (!isTagged && !deferred && holds_anything(world, type, field)) {
+        } else if (!deferred && holds_anything(world, type, field)) {
             deferred = &field;
         }
     }

@@ -178,6 +178,7 @@ void Encoder::check_found(const ValueRef& parent, const FieldRecord& field) {
     const auto index = static_cast<size_t>(&field - parent.type.fields().data());
     const size_t next = awaited_before(parent, index);
     const TypeRef component = schema_.type(field.type);
+    // Usual, and so without a search: an ANY or open type whose turn it is.
     const bool takesAll = component.kind() == Kind::OpenType || component.family() == Family::Any;
     if (takesAll && next == index && parent.type.kind() == Kind::Sequence) return;
     const ComponentSearch search = find_component(world_, parent.type, next, stored_.tag);

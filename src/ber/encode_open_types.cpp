@@ -129,12 +129,12 @@ uint8_t* Encoder::encode_fixed_open_type(const ValueRef& value, uint8_t* at) {
     if (!header.size) fail(world_, header.fault, header.argument);
     if (!replaces) {
         const TypeRef contained = deferred_type(world_, type);
-        // A peer may take a message with any outermost tag (IGNORE_PDU_TAG).
-        const bool mayHaveAnyTag =
-            own_tags(world_, type).empty() && world_.call.errorContext->parent->kind == FrameKind::Root;
-        if (!mayHaveAnyTag && contained && !contained.tags().empty() &&
-            contained.tags()[0] != header.level.tag)
-            fail(world_, Row::ValueMisencoded);
+        const bool isOther =
+            contained && !contained.tags().empty() && !contained.begins_with(header.level.tag);
+        // But a peer may take a message with any outermost tag (IGNORE_PDU_TAG).
+        const bool isOutermost =
+            world_.call.errorContext->parent->kind == FrameKind::Root && own_tags(world_, type).empty();
+        if (isOther && !isOutermost) fail(world_, Row::ValueMisencoded);
         if (indefinite_) at = end_levels(type, at, true);
         return begin_all_levels(type, write_stored(encoding, at), encoding.size(), true);
     }

@@ -26,9 +26,8 @@ uint8_t* Output::grow(uint8_t* at, size_t size) {
     if (__builtin_add_overflow(used + slack, size, &larger)) fail(world_, Row::OutOfMemory, size);
     larger = std::max(larger, 2 * capacity);
     void* room = nullptr;
-    // A short encoding asks for no such run.
     if (const size_t expected = world_.longEncoding + kFirstRun;
-        becomesBlock() && !world_.activeMemoryHandle && expected > larger && expected / 64 <= larger)
+        becomesBlock() && !world_.activeMemoryHandle && expects_as_much(expected, larger))
         if ((room = if_memory_allows(world_, [&] { return take_loose_piece(world_, expected); }))) {
             larger = expected;
             world_.longEncoding = 0;  // until the call succeeds: this may leave too little for the rest of it

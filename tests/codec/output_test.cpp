@@ -167,7 +167,6 @@ TEST(Output, AnEncodingFitsAlsoAfterALongerOne) {
 
 // A run that left too little memory for the rest of its call isn't asked for again.
 TEST(Output, OnlyOneCallCanSufferFromALongerEncoding) {
-    static uint64_t left;
     const Type type = sequence("Rec", {{"a", containing(octets())}, {"b", octets()}});
     TestWorld world({type}, {.links = {zeqLinkBer}});
     const auto made = [&](size_t size) {
@@ -175,35 +174,20 @@ TEST(Output, OnlyOneCallCanSufferFromALongerEncoding) {
                                     std::string(2 * size, '5') + "'H}");
     };
     void *const usual = made(1500), *const longer = made(10'000);
-    GetMemoryHook allocate;
-    FreeMemoryHook release;
-    zeqGetUserMallocFreeRealloc(world, &allocate, &release, nullptr);
-    const auto limited = [](ZeqGlobal*, uint64_t size) -> void* {
-        if (size > left) return nullptr;
-        left -= size;
-        auto* const piece = static_cast<uint64_t*>(malloc(size + 16));
-        *piece = size;
-        return piece + 2;
-    };
-    const auto give_back = [](ZeqGlobal*, void* address) {
-        uint64_t* const piece = static_cast<uint64_t*>(address) - 2;
-        left += *piece;
-        free(piece);
-    };
-    zeqSetUserMallocFreeRealloc(world, limited, give_back, nullptr);
     const auto encode = [&](void* value, uint64_t memory) {
-        left = memory;
+        const uint64_t live = CountingMemory::live();
+        CountingMemory::leave(memory);
         DataBuffer encoding{};
         const int code = zeqEncode(world, 1, value, &encoding);
+        CountingMemory::leave(UINT64_MAX);
         zeqFreeBuf(world, encoding.value);
-        EXPECT_EQ(left, memory);
+        EXPECT_EQ(CountingMemory::live(), live);
         return code;
     };
     EXPECT_EQ(encode(usual, 12'500), 0);
     EXPECT_EQ(encode(longer, 1'000'000), 0);
     encode(usual, 12'500);
     EXPECT_EQ(encode(usual, 12'500), 0);
-    zeqSetUserMallocFreeRealloc(world, allocate, release, nullptr);
 }
 
 TEST(Output, SortsEncodings) {

@@ -31,6 +31,7 @@ struct State {
     uint64_t failAt = 0;
     uint64_t octets = 0;
     uint64_t peak = 0;
+    uint64_t limit = UINT64_MAX;
 };
 
 State& state() {
@@ -44,7 +45,7 @@ void* CountingMemory::allocate(uint64_t size) {
     State& s = state();
     const std::lock_guard lock(s.mutex);
     ++s.allocations;
-    if (s.failAt && s.allocations >= s.failAt) return nullptr;
+    if ((s.failAt && s.allocations >= s.failAt) || size > s.limit - s.octets) return nullptr;
     auto* const block = static_cast<char*>(malloc(kFront + size));
     if (!block) return nullptr;
     ASAN_POISON_MEMORY_REGION(block, kFront);
@@ -71,6 +72,11 @@ void CountingMemory::fail_at(uint64_t k) {
     State& s = state();
     const std::lock_guard lock(s.mutex);
     s.failAt = k ? s.allocations + k : 0;
+}
+
+void CountingMemory::leave(uint64_t octets) {
+    const std::lock_guard lock(state().mutex);
+    state().limit = octets == UINT64_MAX ? octets : state().octets + octets;
 }
 
 uint64_t CountingMemory::allocations() {

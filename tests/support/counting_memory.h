@@ -13,6 +13,8 @@ public:
 
     // The k-th allocation from now on fails, and all that follow it; 0: none.
     static void fail_at(uint64_t k);
+    // So many octets more can be live from now on.
+    static void leave(uint64_t octets);
     static uint64_t allocations();             // since the start of the program
     static uint64_t live();                    // pieces that were not released
     static uint64_t take_peak();               // the most octets that were live since the last question

@@ -157,7 +157,7 @@ void grow_records(World& world) {
     DecodedPieces& decoded = world.decoded;
     uint32_t capacity = 2 * decoded.capacity;
     void* room = nullptr;
-    if (decoded.manyBefore > capacity && decoded.manyBefore / 64 <= capacity)
+    if (expects_as_much(decoded.manyBefore, capacity))
         if ((room = ask_for_memory(world, decoded.manyBefore * sizeof(void*)))) capacity = decoded.manyBefore;
     auto** const grown = static_cast<void**>(room ? room : mallocCall(world, capacity * sizeof(void*)));
     std::copy_n(decoded.pieces, decoded.count, grown);

@@ -51,6 +51,12 @@ auto if_memory_allows(World& world, Take take) -> decltype(take()) {
     }
 }
 
+// Whether a call asks at once for as much as the last long one has taken: when it has come to a 64th of that.
+// It does without where memory is short.
+constexpr bool expects_as_much(uint64_t before, uint64_t needed) {
+    return before > needed && before / 64 <= needed;
+}
+
 // NULL without a hook.
 void* ask_memory_hook(ZeqGlobal* record, GetMemoryHook hook, uint64_t size);
 
