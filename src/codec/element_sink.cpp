@@ -60,7 +60,7 @@ ValueSlot ElementSink::add_node() {
 
 void ElementSink::expect(uint64_t count, bool areLast, uint64_t octetsLeft) {
     const DecodedRoom& limits = world_.decoded.room;
-    if (final_ || storage_ != Storage::Pointer || limits.userNext || limits.limit) return;
+    if (!count || final_ || storage_ != Storage::Pointer || limits.userNext || limits.limit) return;
     const uint64_t needed = size_ + count;
     if (needed > room_) {
         const uint64_t room = areLast ? needed : 2 * needed;

@@ -172,6 +172,8 @@ TEST(Lists, HaveACountByTheirSize) {
     expect_encodings({{list.size(2), "{TRUE}", "E0063S"}, {list.size_at_least(2), "{TRUE}", "E0063S"}});
     expect_decodings({{list.size(0, 2), "F8", "D0063S"},
                       {list.size(1, 2).extensible(), "80 01 80", "D0063S", kStrict},
+                      {sequence_of(integer()), "C0 01 01 05", "{5}", kRelaxed},  // a fragment of none first
+                      {sequence_of(integer()), "C0 01 01 05", "{5}", kRelaxed, false},
                       {after_a_bit(list.stored(Store::Inline).size(1, 2).extensible()), "C0 03 E0", "D0063S"},
                       {sequence_of(integer(0, 2)), "02 30",
                        "D0062S: Value range constraint violated, value = 3; check element #2"}});
