@@ -20,26 +20,34 @@ uint8_t* Output::grow(uint8_t* at, size_t size) {
     // enough: writing goes on elsewhere, and the end decides.
     if (target_.value && !compresses() && used > target_.length)
         fail(world_, Row::OutputBufferTooSmall, target_.length);
-    // A run that may become the application's block has room for what comes around a long string.
-    const size_t slack = becomesBlock() ? kFirstRun : 0;
-    size_t larger;
-    if (__builtin_add_overflow(used + slack, size, &larger)) fail(world_, Row::OutOfMemory, size);
-    larger = std::max(larger, 2 * capacity);
-    void* room = nullptr;
-    if (const size_t expected = world_.longEncoding + kFirstRun;
-        becomesBlock() && !world_.activeMemoryHandle && expects_as_much(expected, larger))
-        if ((room = if_memory_allows(world_, [&] { return take_loose_piece(world_, expected); }))) {
-            larger = expected;
+    size_t needed;
+    if (__builtin_add_overflow(used, size, &needed)) fail(world_, Row::OutOfMemory, size);
+    size_t room = std::max(needed, 2 * capacity);
+    void* run = nullptr;
+    const auto ask_for = [&](size_t more) {
+        return if_memory_allows(world_, [&] { return take_loose_piece(world_, more); });
+    };
+    // A run that may become the application's block has room for what comes around a long string, too, or for
+    // as much as the last long encoding.
+    if (becomesBlock()) {
+        room = std::max(room, needed + kFirstRun);
+        const size_t expected = world_.longEncoding + kFirstRun;
+        if (!world_.activeMemoryHandle && expects_as_much(expected, room) && (run = ask_for(expected))) {
+            room = expected;
             world_.longEncoding = 0;  // until the call succeeds: this may leave too little for the rest of it
         }
-    auto* const run = static_cast<uint8_t*>(room ? room : take_loose_piece(world_, larger));
+    }
+    // Where memory is short, less will do.
+    while (!run && room > needed && !(run = ask_for(room))) room = needed + (room - needed) / 2;
+    if (!run) run = take_loose_piece(world_, needed);
+
     const std::span<const uint8_t> done = octets(at);
-    begin_ = run;
-    end_ = run + larger;
+    begin_ = static_cast<uint8_t*>(run);
+    end_ = begin_ + room;
     uint8_t* moved = direction_ == Backwards ? end_ - used : begin_;
     if (used) memcpy(moved, done.data(), used);
     if (grown_) release_loose_piece(world_, grown_);  // all runs together are twice as long
-    grown_ = run;
+    grown_ = begin_;
     return direction_ == Backwards ? moved : moved + used;
 }
 

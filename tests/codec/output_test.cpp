@@ -2,8 +2,11 @@
 
 #include <gtest/gtest.h>
 
+#include <csignal>
+
 #include "core/call.h"
 #include "qorvun/link.h"
+#include "support/per_link.h"
 #include "support/test_world.h"
 
 namespace qorvun::test {
@@ -136,16 +139,29 @@ TEST(Output, LongEncodingsAreReleasedByTheFunctionsInForce) {
     zeqDeleteMemoryHandle(world, pool);
 }
 
-// Where there is no memory for a run as long as the last one, or for a copy beside it, a call does without.
+// Where there is no memory for a run as long as the last one, for a copy beside it, or for more than the
+// encoding needs, a call does without.
 TEST(Output, AnEncodingFitsAlsoAfterALongerOne) {
     static size_t refusedFrom, refusedTo;
-    const Type type = octets();
-    for (const auto& [size, from, to] : {std::tuple{3000u, 10'000u, ~0u}, {30'000u, 30'000u, 60'000u}}) {
-        TestWorld world({type}, {.links = {zeqLinkBer}});
-        const auto made = [&](size_t octets) {
-            return world.make(type, "'" + std::string(2 * octets, '5') + "'H");
+    const Type type = sequence("Rec", {{"a", octets()}, {"b", octets()}});
+    const struct {
+        uint32_t rules;
+        size_t a, b;
+        size_t from, to;
+    } cases[] = {
+        {ZEQ_BER, 3000, 0, 10'000, ~0u},
+        {ZEQ_BER, 30'000, 0, 30'000, 60'000},
+        {ZEQ_PER_ALIGNED, 4000, 0, 4097, ~0u},
+        {ZEQ_PER_ALIGNED, 1500, 1100, 4201, ~0u},
+    };
+    for (const auto& [rules, a, b, from, to] : cases) {
+        TestWorld world({type}, {.links = {zeqLinkBer, link_per}});
+        world.use(rules);
+        const auto made = [&](size_t first, size_t second) {
+            return world.make(type, "{a '" + std::string(2 * first, '5') + "'H, b '" +
+                                        std::string(2 * second, '5') + "'H}");
         };
-        void* const values[] = {made(100'000), made(size)};
+        void* const values[] = {made(100'000, 0), made(a, b)};
         GetMemoryHook allocate;
         FreeMemoryHook release;
         zeqGetUserMallocFreeRealloc(world, &allocate, &release, nullptr);
@@ -157,7 +173,8 @@ TEST(Output, AnEncodingFitsAlsoAfterALongerOne) {
         refusedFrom = refusedTo = 0;
         for (void* const value : values) {
             DataBuffer encoding{};
-            EXPECT_EQ(zeqEncode(world, 1, value, &encoding), 0) << size;
+            EXPECT_EQ(zeqEncode(world, 1, value, &encoding), 0)
+                << a << " and " << b << ": " << world.message();
             zeqFreeBuf(world, encoding.value);
             refusedFrom = from, refusedTo = to;
         }
@@ -188,6 +205,24 @@ TEST(Output, OnlyOneCallCanSufferFromALongerEncoding) {
     EXPECT_EQ(encode(longer, 1'000'000), 0);
     encode(usual, 12'500);
     EXPECT_EQ(encode(usual, 12'500), 0);
+}
+
+// Also where the call would go on without the memory that it asks for.
+TEST(Output, AFaultInAMemoryFunctionIsTold) {
+    const Type type = octets();
+    TestWorld world({type}, {.links = {zeqLinkBer}});
+    void* const value = world.make(type, "'" + std::string(8000, '5') + "'H");
+    world->encodingFlags |= TRAPPING;
+    const GetMemoryHook allocate = world->getMemory;
+    for (const int code : {0, 14}) {
+        DataBuffer encoding{};
+        EXPECT_EQ(zeqEncode(world, 1, value, &encoding), code);
+        EXPECT_EQ(world.message().substr(0, 6), code ? "E0014S" : "");
+        zeqFreeBuf(world, encoding.value);
+        const auto fault = [](ZeqGlobal*, uint64_t) -> void* { return raise(SIGSEGV), nullptr; };
+        zeqSetUserMallocFreeRealloc(world, fault, world->freeMemory, nullptr);
+    }
+    zeqSetUserMallocFreeRealloc(world, allocate, world->freeMemory, nullptr);
 }
 
 TEST(Output, SortsEncodings) {

@@ -39,11 +39,15 @@ inline void free_call(World& world, void* address) {
         zeqFree(record, address);
 }
 
-// What `take` gives; NULL when there is no memory for it, and the call goes on.
+// What `take` gives; NULL when there is no memory for it, and the call goes on. A fault in the application's
+// memory function ends the call all the same, so it is told.
 template <class Take>
 auto if_memory_allows(World& world, Take take) -> decltype(take()) {
     const Restore routine(world.mode.errorRoutine);
-    world.mode.errorRoutine = raise_quietly;
+    if (world.mode.errorRoutine != raise_quietly)
+        world.mode.errorRoutine = [](World& w, Row row, const void* argument) {
+            return row == Row::MemoryViolation ? zeqDenError(w, row, argument) : Verdict::End;
+        };
     try {
         return take();
     } catch (const Raised&) {
