@@ -66,14 +66,14 @@ private:
     unsigned try_alternatives(const Candidates& found, bool isContested, Fits fits, Following following) {
         Candidates next = found;
         for (TrialRounds rounds(decoder_, isContested); next.second != kNotListed || rounds.is_first();) {
-            const bool isChosen = attempt(decoder_, stand_, [&] {
+            const auto decode = [&] {
                 world_.mode.callFlags &= ~NOCONSTRAIN;
                 const size_t elementsRead = decoder_.elementsRead;
                 if (!fits(next.first) || has_skipped_all(next.first, elementsRead, isContested)) return false;
                 if (has(info_, ZEQ_EXER_CHECKED)) judge_candidate(world_, frame_.slot);
                 return true;
-            });
-            if (isChosen) return next.first;
+            };
+            if (attempt(decoder_, stand_, decode, type_->valueSize)) return next.first;
             memset(value_.place, 0, type_->valueSize);
             if (next.second != kNotListed) {
                 next = following(next.second);

@@ -34,17 +34,19 @@ bool succeeds_quietly(World& world, Decode decode) {
     return false;
 }
 
-// The same, with all undone after a failure but for the candidate's own place. `stand` is its parent's.
+// The same, with all undone after a failure but for the candidate's own place. `stand` is its parent's. The
+// caller clears the place: that takes time, too, where `size` octets are many.
 template <class Decode>
-bool attempt(Decoder& decoder, const ExdStand& stand, Decode decode) {
+bool attempt(Decoder& decoder, const ExdStand& stand, Decode decode, size_t size = 0) {
     ExdRescanPoint mark(decoder.reader);
     const Savepoint savepoint(decoder.world);
     const GatheredList::Head texts = stand.embedded ? stand.embedded->head : GatheredList::Head{};
     const size_t elementsRead = decoder.elementsRead, unknownRefused = decoder.reader.unknownRefused;
-    size_t leastCharge = 64;  // raising takes as long as reading so many octets
+    constexpr size_t kRaising = 64;  // takes as long as reading so many octets
+    size_t leastCharge = kRaising;
     const bool fits = succeeds_quietly(decoder.world, [&] {
         const bool hasFitted = decode();
-        leastCharge = 8;  // it has only declined
+        leastCharge = std::min(8 + size / 1024, kRaising);  // it has only declined
         return hasFitted;
     });
     if (fits) return true;
