@@ -226,7 +226,8 @@ typedef enum TypeKind {
  * open types
  *   count         0 for an OpenTypeValue. Else its three lowest octets are the width of the PDU number, which
  *                 comes first, the offset of the encoding's DataBuffer, and that of the value's address
- *   first         of ..._FIXED: the PDU. Its tags stand at the end of this type's list
+ *   first         of ..._FIXED: the PDU, or the type's index for applications with PRESET_TYPES_BY_INDEX. Its
+ *                 tags stand at the end of this type's list
  *   dataOffset    of ..._FIXED: 1 when an IMPLICIT tag has taken the place of the PDU's outermost one
  * CONTAINED
  *   first, count  one field for the BIT STRING or OCTET STRING, whose tags this type has too; perhaps a

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "ber/tags.h"
 #include "core/plans.h"
 
 namespace qorvun::ber {
@@ -14,13 +15,15 @@ struct ComponentIndex {
     std::span<const TagOwner> owners;
 };
 
-// An untagged CHOICE begins as its alternatives do.
-void collect(const TypeRef& type, uint16_t component, WorkVec<TagOwner>& owners) {
+// An untagged CHOICE begins as its alternatives do, and a deferred value as that which it holds.
+void collect(const World& world, const TypeRef& type, uint16_t component, WorkVec<TagOwner>& owners) {
     if (const auto tags = type.tags(); !tags.empty()) return owners.push_back({tags[0], component});
+    if (is_fixed_open_type(type.kind()))
+        if (const TypeRef held = deferred_type(world, type)) return collect(world, held, component, owners);
     if (type.family() != Family::Choice) return;
     const FieldRecord* const holder = relay_holder(type);
     for (const FieldRecord& alternative : type.fields())
-        if (&alternative != holder) collect(type.schema().type(alternative.type), component, owners);
+        if (&alternative != holder) collect(world, type.schema().type(alternative.type), component, owners);
 }
 
 const ComponentIndex* build(World& world, const TypeRef& type, const ComponentIndex* next) {
@@ -29,8 +32,8 @@ const ComponentIndex* build(World& world, const TypeRef& type, const ComponentIn
     const FieldRecord* const holder = relay_holder(type);
     for (const FieldRecord& field : type.fields())
         if (&field != holder)
-            collect(type.schema().type(field.type), static_cast<uint16_t>(&field - type.fields().data()),
-                    owners);
+            collect(world, type.schema().type(field.type),
+                    static_cast<uint16_t>(&field - type.fields().data()), owners);
     std::ranges::sort(owners);
 
     const auto* const index = new (lasting_room(world, sizeof(ComponentIndex)))
@@ -43,8 +46,8 @@ const ComponentIndex* build(World& world, const TypeRef& type, const ComponentIn
 
 std::span<const TagOwner> tag_owners(World& world, const TypeRef& type) {
     // Types that differ in their tags or in how they are held have the same components, and one index.
-    const ComponentIndex*& bucket =
-        plans_of<const ComponentIndex*>(world)[type->first % world.schema.table->typeCount];
+    const ComponentIndex** const buckets = plans_of<const ComponentIndex*>(world, counts_types(world));
+    const ComponentIndex*& bucket = buckets[type->first % world.schema.table->typeCount];
     const ComponentIndex* index = bucket;
     while (index && index->first != type->first) index = index->next;
     if (!index) index = bucket = build(world, type, bucket);

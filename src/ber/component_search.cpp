@@ -24,6 +24,7 @@ TypeRef seen_through(const World& world, TypeRef type) {
 
 // ANY and open types without a tag of their own: their values begin in any way.
 bool begins_anyhow(const World& world, const TypeRef& component) {
+    if (!component.tags().empty()) return false;
     const TypeRef type = seen_through(world, component);
     if (!type) return true;
     const Family family = type.family();
@@ -32,6 +33,7 @@ bool begins_anyhow(const World& world, const TypeRef& component) {
 
 // An unknown tag may be an alternative that a later version has, also of an untagged CHOICE inside.
 bool may_have_unknown_alternatives(const World& world, const TypeRef& component) {
+    if (!component.tags().empty()) return false;
     const TypeRef type = seen_through(world, component);
     if (!type || !type.tags().empty() || type.family() != Family::Choice) return false;
     return extensible(type.record()) || std::ranges::any_of(type.fields(), [&](const FieldRecord& field) {
@@ -40,12 +42,13 @@ bool may_have_unknown_alternatives(const World& world, const TypeRef& component)
 }
 
 // Whether the type knows a value that begins with the tag. An untagged CHOICE begins as its alternatives do.
-bool accepts(const World& world, const TypeRef& component, uint16_t tag) {
-    if (!component.tags().empty()) return component.begins_with(tag);  // most are told by this
+bool accepts(World& world, const TypeRef& component, uint16_t tag) {
+    if (!component.tags().empty()) return component.begins_with(tag);
     const TypeRef type = seen_through(world, component);
     if (!type) return true;
     if (!type.tags().empty()) return type.begins_with(tag);
     if (type.family() != Family::Choice) return begins_anyhow(world, type);
+    if (type->count > kFewComponents && find_indexed(world, type, tag) != kNone) return true;
     const FieldRecord* const holder = relay_holder(type);
     return std::ranges::any_of(type.fields(), [&](const FieldRecord& alternative) {
         return &alternative != holder && accepts(world, type.schema().type(alternative.type), tag);
@@ -84,7 +87,7 @@ bool holds_anything(const World& world, const TypeRef& parent, const FieldRecord
 
 }  // namespace
 
-ComponentSearch find_next_component(const World& world, const TypeRef& type, size_t next, uint16_t tag) {
+ComponentSearch find_next_component(World& world, const TypeRef& type, size_t next, uint16_t tag) {
     const auto fields = type.fields();
     const FieldRecord* const holder = relay_holder(type);
     const FieldRecord* unknown = nullptr;
@@ -131,6 +134,7 @@ ComponentSearch find_any_component(World& world, const TypeRef& type, uint16_t t
     for (const FieldRecord& field : fields) {
         if (&field == holder) continue;
         const TypeRef component = type.schema().type(field.type);
+        if (!component.tags().empty() && !component.begins_with(tag)) continue;  // most are told by this
         if (begins_anyhow(world, component)) {
             if (!anyhow) anyhow = &field;
         } else if (accepts(world, component, tag)) {
@@ -150,9 +154,9 @@ const uint8_t* alternatives_by_octet(World& world, const TypeRef& choice) {
     constexpr size_t kOctets = 256;
     auto* const alternatives = static_cast<uint8_t*>(memset(lasting_room(world, kOctets), 0, kOctets));
     for (const TagOwner& owner : tag_owners(world, choice)) {
+        if (tag_number(owner.tag) >= kLongForm) continue;
         const size_t index = find_any_component(world, choice, owner.tag).index;
-        if (tag_number(owner.tag) >= kLongForm || index >= UINT8_MAX || removed(choice.fields()[index]))
-            continue;
+        if (index >= UINT8_MAX || removed(choice.fields()[index])) continue;
         for (const bool isConstructed : {false, true})
             alternatives[short_identifier(owner.tag, isConstructed)] = static_cast<uint8_t>(index + 1);
     }

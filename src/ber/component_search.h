@@ -15,7 +15,7 @@ struct ComponentSearch {
 };
 
 // In a SEQUENCE whose components before `next` have come or been passed over.
-ComponentSearch find_next_component(const World& world, const TypeRef& type, size_t next, uint16_t tag);
+ComponentSearch find_next_component(World& world, const TypeRef& type, size_t next, uint16_t tag);
 
 // Among all components of a SET, or all alternatives of a CHOICE.
 ComponentSearch find_any_component(World& world, const TypeRef& type, uint16_t tag);

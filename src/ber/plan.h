@@ -2,6 +2,7 @@
 // out when the first value of the type comes, and the world keeps it.
 #pragma once
 
+#include "ber/tags.h"
 #include "core/plans.h"
 
 namespace qorvun::ber {
@@ -60,7 +61,9 @@ template <class AnyPlan>
 class Plans {
 public:
     Plans(World& world, Manner manner)
-        : world_(world), plans_(plans_of<AnyPlan>(world, static_cast<unsigned>(manner))), manner_(manner) {}
+        : world_(world),
+          plans_(plans_of<AnyPlan>(world, 2 * static_cast<unsigned>(manner) + counts_types(world))),
+          manner_(manner) {}
 
     // Perhaps not known yet.
     const AnyPlan& operator[](unsigned type) const { return plans_[type]; }

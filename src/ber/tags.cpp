@@ -6,13 +6,8 @@
 
 namespace qorvun::ber {
 
-// The table counts PDUs, whatever the application does.
 TypeRef deferred_type(const World& world, const TypeRef& type) {
-    const ControlTable& table = *world.schema.table;
-    const unsigned number = type->first;
-    if (number < 1 || number > static_cast<unsigned>(table.pduCount) || table.pduMap[number - 1] == kNoType)
-        return {};
-    return world.type(table.pduMap[number - 1]);
+    return find_pdu(world, type->first, true);
 }
 
 std::span<const uint16_t> own_tags(const World& world, const TypeRef& type) {

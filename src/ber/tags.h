@@ -60,6 +60,12 @@ inline uint8_t* zeq_encode_length(uint8_t* at, uint64_t length) {
 // What a fixed open type holds; none when the table lacks it.
 TypeRef deferred_type(const World& world, const TypeRef& type);
 
+// Whether the type is named by its index. An application can change that between two calls, so whatever is
+// kept of deferred types is kept for both ways.
+inline bool counts_types(const World& world) {
+    return world.record->presetDecodingFlags & PRESET_TYPES_BY_INDEX;
+}
+
 // The tags that a value itself has. The tag list of a fixed open type goes on with those of what it holds,
 // which the stored encoding brings along.
 std::span<const uint16_t> own_tags(const World& world, const TypeRef& type);

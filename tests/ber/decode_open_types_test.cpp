@@ -145,6 +145,47 @@ TEST(BerDecodeOpenTypes, NewAlternativesAndAdditionsFindTheirPlace) {
     }
 }
 
+// As an application that counts types and not PDUs, there and back.
+std::string decode_by_index(TestWorld& world, const Type& type, const char* encoding) {
+    zeqSetPresetDecFlags(world, PRESET_TYPES_BY_INDEX);
+    std::vector<uint8_t> octets = hex(encoding);
+    DataBuffer input{octets.size(), octets.data()}, output{};
+    int pdu = static_cast<int>(world.table().index(type));
+    void* value = nullptr;
+    EXPECT_EQ(zeqDecode(world, &pdu, &input, &value), 0) << world.message();
+    const std::string text = value ? world.text_of(type, value) : "";
+    EXPECT_EQ(zeqEncode(world, pdu, value, &output), 0) << world.message();
+    EXPECT_EQ(to_hex(output), to_hex(octets));
+    zeqFreeBuf(world, output.value);
+    zeqFreePDU(world, pdu, value);
+    zeqSetPresetDecFlags(world, 0);
+    return text;
+}
+
+TEST(BerDecodeOpenTypes, DeferredComponentsNameATypeWhereTypesAreCounted) {
+    const Type either = choice("Either", {{"n", integer().implicit(0)}, {"s", octets().implicit(1)}});
+    const Type rec =
+        sequence("Rec", {{"b", boolean()}, {"e", fixed_open_type(either), optional}, {"z", null()}});
+    TestWorld world({either, rec}, {.links = kBerLinks});
+    const ControlTable& table = *world->controlTable;  // that of such an application says so, too
+    for (auto* type = const_cast<TypeRecord*>(table.types); type != table.types + table.typeCount; ++type)
+        if (type->kind == ZEQ_KIND_OPEN_TYPE_FIXED)
+            type->first = static_cast<uint16_t>(world.table().index(either));
+    EXPECT_EQ(decode_by_index(world, rec, "30 80 01 01 FF 80 01 05 05 00 00 00"),
+              "{b TRUE, e '800105'H, z NULL}");
+}
+
+// What the world keeps of its types was made for the other way to count.
+TEST(BerDecodeOpenTypes, ACallThatCountsTypesLeavesOthersAlone) {
+    const Type y = choice("Y", {{"m", integer().implicit(1)}});
+    const Type x = choice("X", {{"r", sequence("R", {{"w", y}}).implicit(0)}});
+    const Type either = choice("Either", {{"x", fixed_open_type(x)}, {"y", y}});
+    const Type rec = sequence("Rec", {{"e", either, optional}, {"z", null()}});
+    TestWorld world({x, y, either, rec}, {.links = kBerLinks});
+    EXPECT_EQ(decode_by_index(world, rec, "30 80 05 00 00 00"), "{z NULL}");
+    EXPECT_EQ(world.decode(rec, "30 05 81 01 05 05 00"), "{e y : m : 5, z NULL}");
+}
+
 TEST(BerDecodeOpenTypes, ContentsConstraint) {
     const Type rec = sequence("Rec", {{"a", integer()}});
     for (const Type& string : {octets(), bits()}) {
