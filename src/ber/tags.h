@@ -60,8 +60,8 @@ inline uint8_t* zeq_encode_length(uint8_t* at, uint64_t length) {
 // What a fixed open type holds; none when the table lacks it.
 TypeRef deferred_type(const World& world, const TypeRef& type);
 
-// Whether the type is named by its index. An application can change that between two calls, so whatever is
-// kept of deferred types is kept for both ways.
+// Whether deferred types name what they hold by type index, and not by PDU number. An application can change
+// that between two calls, so whatever is kept of them is kept for both.
 inline bool counts_types(const World& world) {
     return world.record->presetDecodingFlags & PRESET_TYPES_BY_INDEX;
 }

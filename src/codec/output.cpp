@@ -38,7 +38,10 @@ uint8_t* Output::grow(uint8_t* at, size_t size) {
         }
     }
     // Where memory is short, less will do.
-    while (!run && room > needed && !(run = ask_for(room))) room = needed + (room - needed) / 2;
+    while (!run && room > needed) {
+        run = ask_for(room);
+        if (!run) room = needed + (room - needed) / 2;
+    }
     if (!run) run = take_loose_piece(world_, needed);
 
     const std::span<const uint8_t> done = octets(at);

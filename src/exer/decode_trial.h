@@ -34,8 +34,8 @@ bool succeeds_quietly(World& world, Decode decode) {
     return false;
 }
 
-// The same, with all undone after a failure but for the candidate's own place. `stand` is its parent's. The
-// caller clears the place: that takes time, too, where `size` octets are many.
+// The same, with all undone after a failure but for the candidate's own place. `stand` is its parent's.
+// `size` is that of the place which the caller then clears, where that may take long.
 template <class Decode>
 bool attempt(Decoder& decoder, const ExdStand& stand, Decode decode, size_t size = 0) {
     ExdRescanPoint mark(decoder.reader);
