@@ -75,9 +75,10 @@ ZEQ_API int zeqEncode(ZeqGlobal *world, int pdunum, void *value, DataBuffer *out
  * `*value` moves up to a multiple of 8.
  *
  * A value needs its input no longer, unless a type in it has ZEQ_TYPE_REFERS_TO_INPUT. An absent component
- * may point to its DEFAULT in the control table: don't write there. Under OER a string or array with a count
- * that has memory of its own, as a PDU or behind a pointer, gets room for what it holds and not for its
- * bound: add to a copy of it. Under PER an array of 16,384 elements or more may have room for twice as many.
+ * may point to its DEFAULT in the control table: don't write there. Where E-XER counts or orders elements
+ * (EMBED-VALUES, USE-ORDER) an absent one of the root is NULL. Under OER a string or array with a count that
+ * has memory of its own, as a PDU or behind a pointer, gets room for what it holds and not for its bound: add
+ * to a copy of it. Under PER an array of 16,384 elements or more may have room for twice as many.
  *
  * ZEQ_END_OF_INPUT: the message is cut off, and may be good once the rest has come; a text that breaks off
  * may also be called malformed. After any failure nothing is allocated. */

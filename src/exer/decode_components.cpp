@@ -68,11 +68,22 @@ public:
             decode_missing_as_empty(child);
         }
         close_components(world_, frame_, value_, {.came = &came_, .unknownAdditions = hasUnknown_});
+        if (stand_.isMixed || frame_.stand.order || has(info_, ZEQ_EXER_USE_ORDER)) [[unlikely]]
+            leave_out_defaults();
         relayed_.finish();
     }
 
 private:
     // ---- components
+
+    // An encoder would want a text, or a place in the order, for each element that is there. The DEFAULT of
+    // an addition is none to it (is_sent).
+    void leave_out_defaults() {
+        for (unsigned i = 0; i < count_; ++i)
+            if (!came_.has(i) && has_default(fields_[i]) && fields_[i].presence < 0 &&
+                !extension_addition(fields_[i]) && plan_.children[i].form != ExdChild::Attribute)
+                store<uint8_t*>(place_of(i), nullptr);
+    }
 
     bool is_mandatory(unsigned i) const { return mandatory(fields_[i]) && i != plan_.holder; }
     bool is_due(unsigned i) const { return !came_.has(i) && is_mandatory(i); }
@@ -195,6 +206,7 @@ private:
         std::optional<GatheredList> texts;
         if (has(info_, ZEQ_EXER_EMBED_VALUES)) {
             stand_.embedded = &texts.emplace(frame_, 0);
+            stand_.isMixed = true;
             settle(0);
         }
         std::optional<ComponentOrder> order;

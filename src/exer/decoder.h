@@ -41,6 +41,7 @@ struct ExdSurroundings {
     bool typeAttributeIsKnown = false;  // a CHOICE around it answers for the name in it
     bool isToken = false;               // ends at white space
     bool inAttribute = false;
+    bool isMixed = false;  // a text goes with each of its elements
 };
 
 // Where in the document a value stands. What is declared here holds for that value alone.

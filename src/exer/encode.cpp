@@ -142,8 +142,11 @@ void Encoder::write_element(ExerValueFrame& frame, std::string_view name) {
 }
 
 // Its elements are those of the value around it, whose end tag gets a line of its own, unless text follows.
+// An item of a list that wrote nothing would be none, even where no content stands for its value.
 void Encoder::write_without_element(ExerValueFrame& frame) {
-    write_content(frame, content_of(frame.value, frame.info));
+    const bool isItem =
+        has(frame.info, ZEQ_EXER_BARE_ITEM) && frame.outer && is_list(frame.outer->value.type);
+    write_content(frame, isItem ? Content::Some : content_of(frame.value, frame.info));
     if (frame.wroteElement && frame.outer) frame.outer->wroteElement = !(frame.modes & kInMixed);
 }
 

@@ -15,9 +15,10 @@ void Encoder::_zeq_ex_encode_PDU(ExerValueFrame& frame, int64_t pdunum, uint8_t*
     ExerValueFrame inner(frame, {type, value}, description_.pdu_info(pdunum, type));
     inner.kind = FrameKind::Pdu;
     frame.number = has(frame.info, ZEQ_EXER_UNTAGGED);
-    Standing standing{pdu_name(inner.info), ownLine, frame.value.type.kind() == Kind::OpenType};
-    if (is_fixed_open_type(frame.value.type.kind()) && frame.name) {
-        standing = {frame.name.local, ownLine, true};
+    const bool isFixed = is_fixed_open_type(frame.value.type.kind());
+    Standing standing{pdu_name(inner.info), ownLine, !isFixed || frame.name};
+    if (isFixed && frame.name) {
+        standing.name = frame.name.local;
         inner.namespaceRow = frame.namespaceRow;
     }
     _zeq_eex_Type(inner, standing);
@@ -116,10 +117,9 @@ void Encoder::encode_open_type(ExerValueFrame& frame) {
 // The size of the string is that of the value's element, without the line breaks around it.
 void Encoder::encode_contained_value(ExerValueFrame& frame) {
     const ContainedRef contained(frame.value);
-    const ExerTypeInfo& pdu = description_.pdu_info(contained.pdu_number(), contained.decoded_type());
-    const bool ownLine = frame.breaks_lines(), hasElement = !has(pdu, ZEQ_EXER_UNTAGGED);
+    const bool ownLine = frame.breaks_lines();
     const unsigned level = frame.level;
-    if (ownLine && hasElement) out_.new_line(frame.level += kXmlStep);
+    if (ownLine) out_.new_line(frame.level += kXmlStep);
 
     const uint64_t start = out_.written();
     _zeq_ex_encode_PDU(frame, contained.pdu_number(), *contained.decoded_slot(), false);

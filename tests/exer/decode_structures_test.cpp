@@ -343,6 +343,45 @@ TEST(ExerDecode, EmbeddedTextsAndOrderInEveryFormOfList) {
                    {shaped(kTexts, order, kTexts), "<r>x<bel/></r>", "0157E 'bel'"}});
 }
 
+// Or the value could not be sent on: each element needs a text behind it, or its place in the order.
+TEST(ExerDecode, AnAbsentDefaultIsNoElementOfMixedOrOrderedContent) {
+    const Member a{"a", integer().pointer(), default_("7")}, b{"b", null()};
+    const Member texts{"t", kTexts}, order{"o", sequence_of(enumerated({{"a", 0}, {"b", 1}}))};
+    const Type group = sequence("", {a, b}), inAnyOrder = set("", {a, b}).automatic_tags();
+    const Type mixed = sequence("R", {texts, a, b}).embed_values();
+    const Type ordered = sequence("R", {order, a, b}).use_order();
+    const struct {
+        Type type;
+        std::string document;
+    } cases[] = {
+        {mixed, "<R>x<b/>y</R>"},
+        {mixed, "<R>x<a>7</a>y<b/>z</R>"},
+        {sequence("R", {texts, {"g", group.untagged()}}).embed_values(), "<R>x<b/>y</R>"},
+        {sequence("R", {texts, {"g", inAnyOrder.untagged()}}).embed_values(), "<R>x<b/>y</R>"},
+        {sequence("R", {texts, {"c", group, optional}}).embed_values().use_nil(), "<R>x<b/>y</R>"},
+        {ordered, "<R><b/></R>"},
+        {ordered, "<R><b/><a>7</a></R>"},
+        {sequence("R", {order, {"c", group, optional}}).use_order().use_nil(), "<R><b/></R>"},
+        {sequence("R", {texts, order, a, b}).embed_values().use_order(), "<R>x<b/>y</R>"},
+        // All that the group has is what it lacks.
+        {sequence("R", {texts, {"g", sequence("", {a, {"b", null(), optional}}).untagged()}}).embed_values(),
+         "<R>x</R>"},
+        // An attribute is no element, and keeps its DEFAULT.
+        {sequence("R", {texts, {"k", integer().pointer().attribute(), default_("7")}, b}).embed_values(),
+         R"(<R k="7">x<b/>y</R>)"},
+    };
+    for (const auto& [type, document] : cases) {
+        ExerWorld world({type});
+        void* value = nullptr;
+        ASSERT_EQ(world.decode_to(document, value), 0) << world.message();
+        EXPECT_EQ(world.document(type, value), document);
+        world.release(type, value);
+    }
+    // An absent addition doesn't count in any case.
+    const Type grown = sequence("R", {texts, b, {"n", integer().pointer(), addition, default_("7")}});
+    expect_values({{grown.embed_values(), "<R>x<b/>y</R>", R"({t {"x", "y"}, b NULL, n 7})"}});
+}
+
 TEST(ExerDecode, Wildcards) {
     const auto holding = [](const Type& text, const Wildcard& wildcard = {}) {
         return sequence("R", {{"e", text.any_element(wildcard), optional}, {"z", null(), optional}});

@@ -52,6 +52,10 @@ TEST(ExerEncode, Lists) {
          "<L>\n  " + repeated("<NULL/>", 11) + "\n  <NULL/>\n</L>"},
         {list(colour.use_number()), "{a, b}", "<L>1 2</L>"},
         {list(colour.text()), "{a, b}", "<L>a b</L>"},
+        // No content could stand for an item that has no element: it would be lost.
+        {list(colour.default_for_empty("a")), "{a, b, a}", "<L>\n  <a/><b/><a/>\n</L>"},
+        {list(colour.text().default_for_empty("a")), "{a, b, a}", "<L>a b a</L>"},
+        {list(boolean().text().default_for_empty("TRUE")), "{TRUE}", "<L>true</L>"},
         {sequence("R", {{"l", list(integer()).element_named("n").untagged()}}), "{l {1, 2}}",
          "<R>\n  <n>1</n>\n  <n>2</n>\n</R>"},
         {sequence("R", {{"l", numbers}}), "{l {1, 2, 3}}", "<R>\n  <l>\n    1 2 3\n  </l>\n</R>"},
@@ -173,7 +177,7 @@ TEST(ExerEncode, UseOrder) {
 }
 
 TEST(ExerEncode, OpenTypesAndContainedValues) {
-    const Type number = integer().named("N");
+    const Type number = integer().named("N"), untagged = sequence("S", {{"a", integer()}}).untagged();
     const auto in = [](const Type& type) { return sequence("R", {{"v", type}}); };
     const std::string kept = "{v " + octets_of("<N>5</N>") + "}";
     const std::string stored = "{v " + octets_of("<?xml version=\"1.0\"?>\n<N>5</N>") + "}";
@@ -191,6 +195,8 @@ TEST(ExerEncode, OpenTypesAndContainedValues) {
                            R"(<R xmlns:p="urn:v"><p:v>5</p:v></R>)"}),
             comes_back_as(kept, {in(fixed_open_type(number).untagged()), "{v N : 5}", "<R><N>5</N></R>"}),
             {in(containing(number)), "{v CONTAINING 5}", "<R>\n  <v>\n    <N>5</N>\n  </v>\n</R>"},
+            {in(containing(untagged)), "{v CONTAINING {a 1}}",
+             "<R>\n  <v>\n    <S>\n      <a>1</a>\n    </S>\n  </v>\n</R>"},
             comes_back_as("0202S", {in(containing(number)), "{v '0102'H}", "<R><v>0102</v></R>"}),
             {in(containing(number)), "{v ''H}", "0260E"},
             {in(containing(number, kNone, octets().size(0, 10))), "{v CONTAINING 123}",
@@ -203,7 +209,7 @@ TEST(ExerEncode, OpenTypesAndContainedValues) {
              "<R><v></v></R>"},
             {in(containing(number, ZEQ_EXER)), "{v CONTAINING 5}", "<R><v>3C4E3E353C2F4E3E</v></R>"},
         },
-        {}, {number});
+        {}, {number, untagged});
 }
 
 TEST(ExerEncode, OpenTypesThatLackSomething) {
