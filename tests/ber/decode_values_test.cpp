@@ -1,5 +1,6 @@
 // Values without parts: what contents octets mean, and which are refused.
 #include "ber/decode_cases.h"
+#include "support/floating_point_traps.h"
 
 namespace qorvun::test {
 namespace {
@@ -67,6 +68,7 @@ TEST(BerDecodeValues, ObjectIdentifiers) {
 TEST(BerDecodeValues, Reals) {
     const Type number = real(), single = real().width(4), text = real(Store::Text),
                mixed = real(Store::Mixed);
+    const FloatingPointTraps traps;
     expect_decoded({
         {number, "09 00", "0"},
         {number, "09 03 80 00 01", "1"},
@@ -83,10 +85,13 @@ TEST(BerDecodeValues, Reals) {
         {number, "09 05 03 31 2E 45 32", "100"},
         {number, "09 04 03 31 2E 35", "D0042E"},  // the text is of another form
         {number, "09 03 B0 00 01", "D0044E"},
-        {number, "09 04 81 07 D0 01", "D0099E"},  // 2^2000
+        {number, "09 04 81 07 D0 01", "D0099E"},                       // 2^2000
+        {number, "09 0B 81 03 C0 FF FF FF FF FF FF FF FF", "D0099E"},  // rounds up to 2^1024
         {number, "09 02 80 00", "0"},
         {number, "09 01 80", "D0037E"},
         {single, "09 04 81 00 C8 01", "D0099E"},  // 2^200
+        {single, "09 04 C1 07 D0 01", "D0099E"},
+        {text.pointer(), "09 07 83 04 7F FF FF FF 01", "D0099E"},
         {text, "09 03 80 FF 01", "0.5"},
         {text, "09 05 02 31 2E 35 30", "1.50"},
         {text, "09 18 03 31 2E 45 39 39 39 39 39 39 39 39 39 39 39 39 39 39 39 39 39 39 39 39", "D0021E"},

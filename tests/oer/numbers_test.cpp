@@ -1,4 +1,5 @@
 #include "oer/cases.h"
+#include "support/floating_point_traps.h"
 
 namespace qorvun::test {
 namespace {
@@ -98,6 +99,9 @@ TEST(OerNumbers, RealsAreBinaryDecimalOrIeee) {
 
 TEST(OerNumbers, RealsThatAreRefused) {
     const Type text = real(Store::Text).pointer();
+    // Before the traps are set: it is found too large by narrowing it.
+    expect_decoded({{ieee(real().width(4), 8), "48 07 82 87 F4 9C 4A 1D", "0099E"}});
+    const FloatingPointTraps traps;
     expect_decoded({
         {real(), "03 80 00 02", "0037E"},
         {real(), "03 80 00 02", "2", ZEQ_OER, ZEQ_RELAXED},
@@ -116,7 +120,6 @@ TEST(OerNumbers, RealsThatAreRefused) {
         {text, "03 80 FF 03", "1.5"},
         {text, "03 80 FF 03", "0037E", ZEQ_COER},
         {text, "02 03 31", "0037E"},
-        {ieee(real().width(4), 8), "48 07 82 87 F4 9C 4A 1D", "0099E"},
     });
 }
 

@@ -1,5 +1,6 @@
 // INTEGER, ENUMERATED, REAL and OBJECT IDENTIFIER.
 #include "per/per_cases.h"
+#include "support/floating_point_traps.h"
 
 namespace qorvun::test {
 namespace {
@@ -131,6 +132,7 @@ TEST(Enumerations, TravelAsIndexes) {
 }
 
 TEST(Reals, TravelAsCanonicalContents) {
+    const FloatingPointTraps traps;
     expect_both_ways(
         {{real(), "1", "03 80 00 01"},
          {real(), "-0.5", "03 C0 FF 01"},
