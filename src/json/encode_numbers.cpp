@@ -44,6 +44,10 @@ void _zeq_ej_enum(JsonValueFrame* frame) {
         const bool isSigned = frame->value.type.kind() == Kind::Enumerated;
         if (isSigned ? fits_signed(number, 4) : fits_unsigned(static_cast<uint64_t>(number), 4))
             text = description.text_of(*texts, static_cast<uint32_t>(number));
+        if (!text) {  // an addition keeps its identifier
+            const EnumeratorList additions = enumerators.additions();
+            if (const std::optional<unsigned> i = additions.index_of(number)) text = additions.name(*i);
+        }
     } else if (const std::optional<Enumerator> known = enumerators.find(number)) {
         text = known->name;
     }

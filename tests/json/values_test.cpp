@@ -103,13 +103,18 @@ TEST(JsonEnumerated, UnknownNamesAndNumbersAreTheLastOfASecondList) {
 
 TEST(JsonEnumerated, TextsStandForIdentifiers) {
     const Type counted = enumerated({{"no", 0}, {"yes", 1}}), valued = enumerated(kColours);
+    const Type grown = enumerated({{"no", 0}, {"yes", 1}}, {{"perhaps", 7}});
     for (const int search : {JsonTable::kNoSearch, 0, 1, 2}) {
-        JsonWorld world({counted, valued}, false, search);
+        JsonWorld world({counted, valued, grown}, false, search);
         world.json.give_texts(counted, {{"N", 0}, {"\"Y\"", 1}})
-            .give_texts(valued, {{"R", 0}, {"Gr\xC3\xBCn", 1}, {"B", -1000}});
+            .give_texts(valued, {{"R", 0}, {"Gr\xC3\xBCn", 1}, {"B", -1000}})
+            .give_texts(grown, {{"N", 0}, {"Y", 1}});
         world.expect_both_ways(counted, "yes", R"("\"Y\"")");
         world.expect_both_ways(valued, "green", "\"Gr\xC3\xBCn\"");
         world.expect_both_ways(valued, "blue", R"("B")");
+        world.expect_both_ways(grown, "yes", R"("Y")");
+        world.expect_both_ways(grown, "perhaps", R"("perhaps")");  // additions keep theirs
+        EXPECT_EQ(world.encode(grown, "99"), R"("unknown")");
         expect_decoded(world, valued, {{R"("red")", "D0365S: Invalid ENUMERATED identifier: 'red'"}});
     }
 }
