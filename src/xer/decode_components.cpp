@@ -100,7 +100,8 @@ void Decoder::pass_unknown(const Plan& plan, RelayedExtensions& relayed, const X
 // ---- components in the order of their type
 
 // The components from `from` up to `to` have not come. Where that is wrong in any case the call ends. Returns
-// the first addition that only a value of an earlier version may lack, and then it has no later one either.
+// the first addition that only a value of an earlier version may lack, and then it has no later one either. A
+// mandatory one goes before those with a DEFAULT, which only CXER wants.
 std::optional<unsigned> Decoder::pass_over(XerDecodeFrame& frame, unsigned from, unsigned to) {
     const std::span<const FieldRecord> fields = frame.plan.type.fields();
     const auto is_mandatory = [&](const FieldRecord& field) {
@@ -120,7 +121,7 @@ std::optional<unsigned> Decoder::pass_over(XerDecodeFrame& frame, unsigned from,
             const Row row = hasCome ? Row::GroupFieldAbsent : Row::FieldOmitted;
             if (hasCome || !extension_addition(fields[i]))
                 refuse_component(frame, i, has_default(fields[i]) ? Row::XmlNotCanonical : row);
-            if (!lacking) lacking = i;
+            if (!lacking || (has_default(fields[*lacking]) && is_mandatory(fields[i]))) lacking = i;
         }
     }
     return lacking;

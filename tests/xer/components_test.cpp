@@ -142,6 +142,8 @@ TEST(XerComponents, CxerHasEveryDefault) {
                                      {"f", boolean(), addition, default_("TRUE")},
                                      {"e", null(), addition, optional}})
                           .extensible();
+    const Type grown =
+        sequence("S", {{"a", null()}, {"d", integer(), addition, default_("7")}, {"m", null(), addition}});
     const std::string root = "<S><d>7</d><l><INTEGER>1</INTEGER></l><p>x</p>";
     expect_encoded({{type, "{}", "<S/>"}});
     expect_encoded({{type, "{}", root + "</S>"}, {type, "{m NULL}", root + "<m/><f><true/></f></S>"}},
@@ -152,6 +154,8 @@ TEST(XerComponents, CxerHasEveryDefault) {
             {type, "<S><d>7</d></S>", "0174E default value"},
             {type, "<S><p>x</p></S>", "0174E default value"},
             {type, root + "<m/><e/></S>", "0174E default value"},
+            {grown, "<S><a/></S>", "{a NULL}"},
+            {grown, "<S><a/><zz/></S>", "D0157E"},  // whoever knows zz sends m, too
             {sequence("S", {{"o", null(), optional}}), "<S></S>", "0174E empty-element"},
         },
         ZEQ_CXER);
