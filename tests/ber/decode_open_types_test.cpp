@@ -84,6 +84,24 @@ TEST(BerDecodeOpenTypes, FixedContents) {
     EXPECT_EQ(world.decode(retagged, "30 03 81 01 05"), "{v Number : 5}");
 }
 
+TEST(BerDecodeOpenTypes, AKeptEncodingGetsTheFieldOfTheApplication) {
+    const Type number = integer().named("Number"), copied = fixed_open_type(number, Kind::OpenTypeFixedExtra);
+    for (const Type& type : {copied, copied.flags(ZEQ_TYPE_REFERS_TO_INPUT)}) {
+        TestWorld world({type, number}, {.links = kBerLinks});
+        zeqSetPresetDecFlags(world, PRESET_OPEN_TYPE_FIELD);
+        world.core().openTypeUserField = 77;
+        std::vector<uint8_t> octets = hex("02 01 05");
+        DataBuffer input{octets.size(), octets.data()};
+        int pdunum = 1;
+        void* value = nullptr;
+        ASSERT_EQ(zeqDecode(world, &pdunum, &input, &value), 0);
+        const auto* const open = static_cast<OpenTypeValue*>(value);
+        EXPECT_EQ(open->pduNumber, world.pdu(number));
+        EXPECT_EQ(load<uint64_t>(open + 1), 77u);
+        world.release(type, value);
+    }
+}
+
 // A deferred CHOICE has no tag of its own: its alternatives tell it from its neighbours, and from a newer
 // peer's additions. Whatever no type knows stays with the component that may have a new alternative.
 TEST(BerDecodeOpenTypes, DeferredChoicesAreFoundByTheirAlternatives) {
