@@ -22,7 +22,11 @@ extern "C" {
  * own: it begins as an outermost one does, with the rules and flags that the application has set, and only
  * the depth of nesting goes on counting. It leaves the call around it as it found it, that call's message
  * included; its results, and rules or flags that the function sets, hold until the function returns (those of
- * a SAX handler stay, and a memory hook must put back what it sets). */
+ * a SAX handler stay, and a memory hook must put back what it sets).
+ *
+ * Calls that work on values or parse XML round floats and doubles to the nearest, and no trap ends them,
+ * whatever the program has set (fesetround, feenableexcept). The same holds in its functions that they call.
+ * Afterwards its own settings are back. */
 
 /* Overwrites the record, but for its `userPointer`, and links what the table's module was compiled for. The
  * table must outlive the world. A failure, such as ZEQ_NO_CONTROL_TABLE, ZEQ_INCOMPATIBLE_TABLE or

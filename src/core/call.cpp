@@ -1,5 +1,8 @@
 #include "core/call.h"
 
+#include <xmmintrin.h>
+
+#include <cfenv>
 #include <new>
 
 #include "core/application_call.h"
@@ -12,6 +15,34 @@
 namespace qorvun {
 
 namespace {
+
+// What _mm_getcsr gives when numbers are rounded to the nearest, none is a fault and denormal ones count.
+constexpr unsigned kUsualArithmetic = _MM_MASK_MASK;
+
+// In force while it lives, whatever the program has set for its own numbers.
+class UsualArithmetic {
+public:
+    explicit UsualArithmetic(unsigned found) : found_(found), rounds_(found & _MM_ROUND_MASK) {
+        // The C library reads numbers by the rounding of the x87 unit. Setting that takes longer, and only
+        // the whole environment can be changed without a fault for what the program has left pending there.
+        if (rounds_) {
+            std::fegetenv(&environment_);
+            std::fesetenv(FE_DFL_ENV);
+        }
+        _mm_setcsr(kUsualArithmetic);
+    }
+    ~UsualArithmetic() {
+        if (rounds_) std::fesetenv(&environment_);
+        _mm_setcsr(found_);
+    }
+    UsualArithmetic(const UsualArithmetic&) = delete;
+    UsualArithmetic& operator=(const UsualArithmetic&) = delete;
+
+private:
+    const unsigned found_;
+    const bool rounds_;
+    std::fenv_t environment_;
+};
 
 // A fault jumps past whoever would put the record's settings back.
 [[gnu::noinline]] int run_trapped_step(World& world, World* reported, TrappedBody body, void* state) {
@@ -174,6 +205,20 @@ template <class Start>
     return run_inner_call(world, [&] { return run_call(world, plan, body, state); });
 }
 
+[[gnu::always_inline]] inline int run_outermost(World& world, const CallPlan& plan, CallBody body,
+                                                void* state) {
+    const int code = run_from<FreshStart>(world, plan, body, state);
+    if (world.forgetsAfterCall && !world.callsSetAside) [[unlikely]]
+        change_table(world);
+    return code;
+}
+
+[[gnu::cold, gnu::noinline]] int run_with_usual_arithmetic(unsigned found, World& world, const CallPlan& plan,
+                                                           CallBody body, void* state) {
+    const UsualArithmetic arithmetic(found);
+    return run_outermost(world, plan, body, state);
+}
+
 }  // namespace
 
 void leave_call(World& world) {
@@ -192,10 +237,10 @@ int run_call(World& world, const CallPlan& plan, CallBody body, void* state) {
         trapped.trap = true;
         return run_call(world, trapped, body, state);
     }
-    const int code = run_from<FreshStart>(world, plan, body, state);
-    if (world.forgetsAfterCall && !world.callsSetAside) [[unlikely]]
-        change_table(world);
-    return code;
+    const unsigned arithmetic = _mm_getcsr();
+    if ((arithmetic & ~unsigned{_MM_EXCEPT_MASK}) != kUsualArithmetic) [[unlikely]]
+        return run_with_usual_arithmetic(arithmetic, world, plan, body, state);
+    return run_outermost(world, plan, body, state);
 }
 
 TypeRef find_pdu(const World& world, int64_t pdunum, bool decoding) {

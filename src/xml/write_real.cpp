@@ -2,6 +2,7 @@
 #include "xml/write_real.h"
 
 #include <charconv>
+#include <limits>
 
 #include "values/decimal_fields.h"
 #include "values/real/real_in_call.h"
@@ -37,13 +38,12 @@ void write_digits(XmlOut& out, const DecimalReal& real, RealForm form) {
 // Like "%.15G", or "%.7G" of a float, with more digits where those don't read back.
 template <std::floating_point Float>
 std::string_view general_text(Float value, std::span<char, kRealTextRoom> room) {
+    constexpr int kEnough = std::numeric_limits<Float>::max_digits10;
     char* const begin = room.data();
     for (int digits = sizeof(Float) == sizeof(float) ? 7 : 15;; ++digits) {
         char* const end =
             std::to_chars(begin, begin + room.size(), value, std::chars_format::general, digits).ptr;
-        Float same = 0;
-        std::from_chars(begin, end, same);
-        if (same != value) continue;
+        if (digits < kEnough && !reads_back({begin, end}, value)) continue;
         std::replace(begin, end, 'e', 'E');
         return {begin, end};
     }

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "qorvun.h"
+#include "support/floating_point_traps.h"
 #include "support/oer_link.h"
 #include "support/per_link.h"
 #include "support/test_world.h"
@@ -115,6 +116,34 @@ TEST(Gateway, AnEmptyAdditionArrivesUnderPer) {
     const std::string value = world.decode(type, "80 01 05 02 07 80 00");  // a NULL
     world.use(ZEQ_PER_ALIGNED);
     EXPECT_EQ(world.decode(type, world.encode(type, value)), "{n 5, unknown {bits '1'B, encodings {'00'H}}}");
+}
+
+// OER stores the octets as they come, and whoever computes with a signalling NaN is trapped.
+TEST(Gateway, ASignallingNaNIsANaNForEveryone) {
+    const auto ieee = [](const Type& type, uint64_t octets) { return type.count(octets << 16); };
+    for (const Type& type : {ieee(real().width(4), 4).where(is::value("NOT-A-NUMBER")), ieee(real(), 8),
+                             ieee(real(Store::Mixed), 8)}) {
+        TestWorld world({type}, {.links = {zeqLinkBer, zeqLinkBerReal, zeqLinkCmpValue, zeqLinkConstraint,
+                                           link_oer, link_xer}});
+        world.use(ZEQ_OER);
+        std::vector<uint8_t> octets = hex(type.spec().width == 4 ? "7F 80 00 01" : "7F F0 00 00 00 00 00 01");
+        DataBuffer input{octets.size(), octets.data()};
+        int pdunum = 1;
+        void* value = nullptr;
+        const FloatingPointTraps traps;
+        ASSERT_EQ(zeqDecode(world, &pdunum, &input, &value), 0) << world.message();
+        EXPECT_EQ(zeqCmpValue(world, 1, value, value), 0);
+        EXPECT_EQ(zeqCheckConstraints(world, 1, value), 0);
+        for (const auto& [rules, expected] :
+             {std::pair(ZEQ_BER, "09 01 42"), {ZEQ_CXER, "<REAL><NOT-A-NUMBER/></REAL>"}}) {
+            world.use(rules);
+            DataBuffer output{};
+            ASSERT_EQ(zeqEncode(world, 1, value, &output), 0) << world.message();
+            EXPECT_EQ(world.notation_of({static_cast<uint8_t*>(output.value), output.length}), expected);
+            zeqFreeBuf(world, output.value);
+        }
+        world.release(type, value);
+    }
 }
 
 // As a blank between the tags it would be nothing.

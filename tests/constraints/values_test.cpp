@@ -1,5 +1,6 @@
 // Single values, ranges and patterns.
 #include "check_cases.h"
+#include "support/floating_point_traps.h"
 
 namespace qorvun::test {
 namespace {
@@ -136,6 +137,7 @@ TEST(Ranges, OfIntegers) {
 TEST(Ranges, OfReals) {
     const Type text = real(Store::Text), single = real().width(4);
     const Constraint unit = is::range(0, 1);
+    const FloatingPointTraps traps;  // a NaN meets bounds of another width
     for (const Type& form : {real(), single, text})
         expect_cases({
             {form.where(unit), "0", 0},
@@ -152,6 +154,7 @@ TEST(Ranges, OfReals) {
         {real().where(unit), "1.5", 75, "value = 1.500000"},
         {real().where(unit), "PLUS-INFINITY", 75, "value = inf"},
         {like(real(), single, unit), "1.00000000001", 0},
+        {like(single, real(), unit), "NOT-A-NUMBER", 75},
         {like(text, real(), is::range(1, 2)), quoted("1,5"), 0},
         {like(text, real(), is::range(1, 2)), quoted("0x1p0"), 75, "'0x1p0'"},
         {text.where(unit), quoted("1.00000000000000000000000001"), 75},

@@ -3,7 +3,9 @@
 
 #include <gtest/gtest.h>
 #include <sys/mman.h>
+#include <xmmintrin.h>
 
+#include <cfenv>
 #include <csignal>
 #include <thread>
 
@@ -68,6 +70,44 @@ TEST(Calls, LeaveNothingBehindWhenTheyFail) {
     EXPECT_EQ(run([](World& w) { return run_call(w, {.operation = ZEQ_CHECKING}, walk(fault)); }), 14);
     expect_at_rest(world.core());
     EXPECT_EQ(zeqCallerIsDecoder(world), ZEQ_DECODING);
+}
+
+// Numbers mean the same whatever a program has set for its own, which it finds as it was.
+TEST(Calls, ComputeWithTheUsualSettings) {
+    TestWorld world({integer()});
+    const unsigned usual = _mm_getcsr();
+    const auto expect_usual = [](auto end) {
+        return [=](World& w) {
+            volatile double large = 1e300, tenth = 0.1, small = 1e-310;
+            EXPECT_GT(large * large, large);
+            EXPECT_EQ(tenth * 3, 0.30000000000000004);
+            EXPECT_EQ(-tenth * 3, -0.30000000000000004);
+            EXPECT_EQ(strtod("1E-320", nullptr), 1e-320);  // goes by another unit's rounding
+            EXPECT_GT(small / 2, 0);
+            return end(w);
+        };
+    };
+    constexpr unsigned kFlushesToZero = 0x8040;
+    for (const int rounding : {FE_TONEAREST, FE_UPWARD, FE_DOWNWARD}) {
+        fesetround(rounding);
+        feraiseexcept(FE_OVERFLOW);  // stays pending in the x87 unit, for whoever waits for that
+        feenableexcept(FE_OVERFLOW | FE_INVALID);
+        _mm_setcsr(_mm_getcsr() | kFlushesToZero);
+        const unsigned own = _mm_getcsr();
+        const auto run = [&](auto end) {
+            const int code = run_call(world.core(), kTrapped, expect_usual(end));
+            EXPECT_EQ(_mm_getcsr(), own);
+            EXPECT_EQ(fegetround(), rounding);
+            return code;
+        };
+        EXPECT_EQ(run([](World&) { return 0; }), 0);
+        EXPECT_EQ(run([](World& w) -> int { fail(w, Row::NotImplemented); }), 25);
+        EXPECT_EQ(run(fault), 14);
+        EXPECT_THROW(run([](World&) -> int { throw std::string("mine"); }), std::string);
+        EXPECT_EQ(_mm_getcsr(), own);
+        fesetenv(FE_DFL_ENV);
+        _mm_setcsr(usual);
+    }
 }
 
 TEST(Calls, FailingCleanUpEndsThemWith18) {

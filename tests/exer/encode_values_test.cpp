@@ -1,4 +1,6 @@
 // The texts of values that have no components.
+#include <cfenv>
+
 #include "exer/documents.h"
 
 namespace qorvun::test {
@@ -54,7 +56,17 @@ TEST(ExerEncode, Reals) {
         {as_attribute(real().modified()), "{x MINUS-INFINITY}", R"(<R x="-INF"/>)"},
         {as_attribute(real()), "{x PLUS-INFINITY}", "0244S MODIFIED-ENCODINGS keyword"},
         {x(sequence_of(real()).list()), "{PLUS-INFINITY}", "0244S MODIFIED-ENCODINGS keyword"},
+        {x(real().modified()), "5e-324", "<x>4.94065645841247E-324</x>"},
     });
+
+    // Rounded upwards, no number of digits reads back as this one.
+    double number = 6.52835804449289E-8;
+    const Type type = x(real().modified());
+    ExerWorld world({type});
+    fesetround(FE_UPWARD);
+    const std::string document = world.document(type, &number);
+    fesetround(FE_TONEAREST);
+    EXPECT_EQ(document, "<x>6.52835804449289E-08</x>");
 }
 
 TEST(ExerEncode, BitsAndOctets) {

@@ -69,6 +69,7 @@ TEST(OerNumbers, NeedlessAndImpossibleOctets) {
 }
 
 TEST(OerNumbers, RealsAreBinaryDecimalOrIeee) {
+    const FloatingPointTraps traps;
     expect_both_ways({
         {real(), "1", "03 80 00 01"},
         {real().width(4), "-3", "03 C0 00 03"},
@@ -92,17 +93,24 @@ TEST(OerNumbers, RealsAreBinaryDecimalOrIeee) {
         {real(Store::Text).pointer(), "\"PLUS-INFINITY\"", "01 40"},
         {real(Store::Text).pointer(), "\"1E\"", "0039E"},
         {ieee(real(), 4), "1E39", "0099E"},
+        {ieee(real(), 4), "3.4028235E38", "7F 7F FF FF"},
         {ieee(real(), 4), "PLUS-INFINITY", "7F 80 00 00"},
+        {ieee(real(Store::Text).pointer(), 4), "\"1E39\"", "0099E"},
         {ieee(real(Store::Text).pointer(), 8), "\"1E400\"", "0099E"},
+    });
+    for (const Type& form : {real(), real(Store::Text).pointer(), real(Store::Mixed).pointer()})
+        expect_decoded({{ieee(form, 4), "7F 80 00 01", "NOT-A-NUMBER"}});  // a signalling one
+    expect_decoded({
+        {ieee(real().width(4), 8), "7F F0 00 00 00 00 00 01", "NOT-A-NUMBER"},
+        {ieee(real().width(4), 8), "7F EF FF FF FF FF FF FF", "PLUS-INFINITY"},
     });
 }
 
 TEST(OerNumbers, RealsThatAreRefused) {
     const Type text = real(Store::Text).pointer();
-    // Before the traps are set: it is found too large by narrowing it.
-    expect_decoded({{ieee(real().width(4), 8), "48 07 82 87 F4 9C 4A 1D", "0099E"}});
     const FloatingPointTraps traps;
     expect_decoded({
+        {ieee(real().width(4), 8), "48 07 82 87 F4 9C 4A 1D", "0099E"},
         {real(), "03 80 00 02", "0037E"},
         {real(), "03 80 00 02", "2", ZEQ_OER, ZEQ_RELAXED},
         {real(), "04 81 00 01 01", "0020E"},

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <bit>
 #include <cmath>
-#include <limits>
 
 namespace qorvun {
 
@@ -61,13 +60,8 @@ double BinaryReal::value() const {
     const auto rest = mantissa.subspan(significant);
     bits |= std::ranges::any_of(rest, [](uint8_t octet) { return octet != 0; });
     const int64_t scale = exponent + 8 * static_cast<int64_t>(rest.size());
-    const auto whole = static_cast<double>(bits);
-    // Known before it overflows: a program may trap that. The first test spares most numbers the logarithm.
-    constexpr int kLimit = std::numeric_limits<double>::max_exponent;
-    const bool isTooLarge = scale >= kLimit - 64 && bits && std::ilogb(whole) + scale >= kLimit;
     const double magnitude =
-        isTooLarge ? HUGE_VAL
-                   : std::ldexp(whole, static_cast<int>(std::clamp<int64_t>(scale, -10000, 10000)));
+        std::ldexp(static_cast<double>(bits), static_cast<int>(std::clamp<int64_t>(scale, -10000, 10000)));
     return negative ? -magnitude : magnitude;
 }
 

@@ -4,6 +4,7 @@
 
 #include <charconv>
 #include <cmath>
+#include <cstdlib>
 #include <limits>
 
 #include "values/decimal_fields.h"
@@ -158,9 +159,7 @@ DecimalReal digits_of(Float value, int fractionDigits, std::span<char, kRealText
     char* const begin = room.data();
     char* const limit = begin + room.size();
     char* end = std::to_chars(begin, limit, static_cast<double>(value), kForm, fractionDigits).ptr;
-    Float same = 0;
-    std::from_chars(begin, end, same);
-    if (same != value) end = std::to_chars(begin, limit, value, kForm).ptr;
+    if (!reads_back({begin, end}, value)) end = std::to_chars(begin, limit, value, kForm).ptr;
     return scan_decimal({begin, end}, Blanks::Leading).real;
 }
 
@@ -225,13 +224,15 @@ double to_double(const DecimalReal& real) {
     if (!real.zero()) {
         char room[kDeciding + 16];
         TextRoom text(room);
-        add_digits(real, 0, 1, text);
-        text.add('.');
-        add_digits(real, 1, std::min(real.digits(), kDeciding) - 1, text);
+        add_digits(real, 0, std::min(real.digits(), kDeciding), text);
         if (real.digits() > kDeciding) text.add('1');
-        add_exponent(std::clamp(real.exponent, -kFar, kFar), text);
+        add_exponent(std::clamp(real.exponent, -kFar, kFar) - static_cast<int64_t>(text.size() - 1), text);
         if (std::from_chars(room, room + text.size(), magnitude).ec != std::errc{}) {
-            magnitude = real.exponent > 0 ? std::numeric_limits<double>::infinity() : 0;
+            text.add('\0');
+            // Zero, or a denormal number, which the C++ library of g++ 11 refuses. Without a decimal mark the
+            // text means the same in every locale.
+            magnitude =
+                real.exponent > 0 ? std::numeric_limits<double>::infinity() : std::strtod(room, nullptr);
         }
     }
     return real.negative ? -magnitude : magnitude;
@@ -241,9 +242,8 @@ std::string_view real_text(double value, std::span<char, kRealTextRoom> room) {
     char* const begin = room.data();
     char* const limit = begin + room.size();
     char* end = std::to_chars(begin, limit, value, std::chars_format::general, 6).ptr;
-    double same = 0;
-    std::from_chars(begin, end, same);
-    if (same != value) end = std::to_chars(begin, limit, value, std::chars_format::general).ptr;
+    if (!reads_back({begin, end}, value))
+        end = std::to_chars(begin, limit, value, std::chars_format::general).ptr;
     return {begin, end};
 }
 

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <array>
+#include <charconv>
 #include <compare>
 #include <cstdint>
 #include <span>
@@ -48,6 +49,14 @@ std::strong_ordering order_reals(const DecimalReal& a, const DecimalReal& b);
 
 // The nearest double: infinite when the value is too large, zero when it is too small.
 double to_double(const DecimalReal& real);
+
+// Whether a text that std::to_chars has written reads back as the same number.
+bool reads_back(std::string_view text, std::floating_point auto value) {
+    decltype(value) same = 0;
+    if (std::from_chars(text.begin(), text.end(), same).ec != std::errc{}) [[unlikely]]
+        same = static_cast<decltype(value)>(to_double(parse_decimal_real(text)));  // a denormal one
+    return same == value;
+}
 
 // The text of a finite number: its first six significant digits when they say it all, else as many as it
 // takes to read the same number back.
