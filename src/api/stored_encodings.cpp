@@ -92,7 +92,7 @@ private:
 
     void visit_pdu(Frame& frame, int64_t pdunum, uint8_t* value) {
         frame.enter_pdu(pdunum);
-        if (const TypeRef type = find_pdu(world_, pdunum)) visit({type, value});
+        if (const TypeRef type = find_pdu(world_, pdunum); type && value) visit({type, value});
     }
 
     void visit_open_type(Frame& frame, const ValueRef& value) {

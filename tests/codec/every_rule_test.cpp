@@ -633,6 +633,31 @@ TEST_P(UnderEveryRule, UnderStrictFlagsAnOpenTypeThatWaitedLeavesNothingUnread) 
     }
 }
 
+// As an application opens it that wants to see the value after all. Its element bears the component's name
+// under E-XER, so that is the PDU's here.
+TEST_P(UnderEveryRule, ADeferredComponentIsDecodedByTheNumberThatItBrings) {
+    if (is_one_of({ZEQ_PER_ALIGNED, ZEQ_CUPER})) return;  // which defer nothing
+    const Type rec = sequence("Rec", {{"Number", fixed_open_type(number, Kind::OpenTypeFixedExtra)}});
+    TestWorld& world = start({rec, number}, AUTOMATIC_ENCDEC | IGNORE_DEFER_DECODING);
+    std::vector<uint8_t> octets = world.octets_of(world.encode(rec, "{Number Number : 5}"));
+    zeqSetFlags(world, 0);
+    zeqSetPresetDecFlags(world, PRESET_OPEN_TYPE_FIELD);
+    world->runtimeContext->openTypeUserField = 77;
+    DataBuffer input{octets.size(), octets.data()};
+    int pdunum = 1;
+    void* value = nullptr;
+    ASSERT_EQ(zeqDecode(world, &pdunum, &input, &value), 0) << world.message();
+
+    auto* const deferred = static_cast<OpenTypeValue*>(value);
+    EXPECT_EQ(load<uint64_t>(deferred + 1), 77u);
+    EXPECT_EQ(deferred->pduNumber, 2);
+    ASSERT_EQ(deferred->decoded, nullptr);
+    DataBuffer inner{deferred->length, deferred->encoding};
+    EXPECT_EQ(zeqDecode(world, &deferred->pduNumber, &inner, &deferred->decoded), 0) << world.message();
+    EXPECT_EQ(world.text_of(number, deferred->decoded), "5");
+    world.release(rec, value);
+}
+
 TEST_P(UnderEveryRule, LinkingAgainAndAgainTakesNoMoreMemory) {
     TestWorld& world = start({number});
     void* const value = world.make(number, "5");

@@ -7,7 +7,7 @@
 namespace qorvun::test {
 namespace {
 
-const Type kNumber = integer().named("N");
+const Type kNumber = integer().pointer().named("N");
 const Type kMarked = sequence("M", {{"s", octets().flags(ZEQ_TYPE_REFERS_TO_INPUT)}});
 const Type kWithAny = sequence("A", {{"v", any()}});
 
@@ -116,6 +116,15 @@ TEST(XmlConversion, RefusesWhatHasNoFormOnTheOtherSide) {
         keeping->internalFlags |= 0x20;  // contained values are not decoded
         EXPECT_EQ(keeping.to_binary("<R><v><N>5</N></v></R>"), "0037E");
         EXPECT_EQ(keeping.to_xml("30 05 04 03 02 01 05"), xml == ZEQ_CXER ? "0037E" : "<R><v>020105</v></R>");
+    }
+}
+
+// Their values would lie behind a pointer.
+TEST(XmlConversion, RefusesOpenTypesWithoutContents) {
+    for (const uint32_t xml : {ZEQ_XER, ZEQ_CXER, ZEQ_EXER}) {
+        EXPECT_EQ(Converter(kLast, xml).to_xml("30 05 A0 00 02 01 01"), "0090E");
+        EXPECT_EQ(Converter(in(fixed_open_type(kNumber).tagged(0)), xml).to_xml("30 02 A0 00"),
+                  xml == ZEQ_EXER ? "0090E" : "0143E");
     }
 }
 
