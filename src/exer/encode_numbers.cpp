@@ -3,6 +3,8 @@
 #include "exer/encoder.h"
 #include "model/enumerators.h"
 #include "values/number_order.h"
+#include "values/real/real_in_call.h"
+#include "values/real/real_special.h"
 #include "xml/write_real.h"
 
 namespace qorvun::exer {
@@ -36,10 +38,22 @@ const char* enumerator_name(World& world, const ValueRef& value, const char* lis
     return other->name;
 }
 
+// <PLUS-INFINITY/>, <MINUS-INFINITY/> or <NOT-A-NUMBER/>.
+bool is_element(const StoredReal& real) {
+    using enum RealSpecial;
+    const RealSpecial special = real.isText    ? special_of_text(real.text)
+                                : real.isFloat ? classify(static_cast<float>(real.number))
+                                               : classify(real.number);
+    return special == PlusInfinity || special == MinusInfinity || special == NotANumber;
+}
+
 void write_real_in(ExerValueFrame& frame, RealForm form) {
     if (form == RealForm::Normal && frame.modes & (kInAttribute | kInList)) form = RealForm::TextOnly;
-    write_real(frame.encoder.out(), frame.value,
-               has(frame.info, ZEQ_EXER_DECIMAL) ? RealForm::Decimal : form);
+    if (has(frame.info, ZEQ_EXER_DECIMAL)) form = RealForm::Decimal;
+    Encoder& encoder = frame.encoder;
+    write_real(encoder.out(), frame.value, form);
+    if (frame.embedded && form == RealForm::Normal && is_element(stored_real(encoder.world(), frame.value)))
+        encoder.write_text_behind(frame);
 }
 
 }  // namespace
@@ -71,8 +85,13 @@ void Encoder::write_named_value(ExerValueFrame& frame) {
     const bool asText =
         has_any(frame.info, ZEQ_EXER_MODIFIED_ENCODINGS, ZEQ_EXER_TEXT, ZEQ_EXER_BOOLEAN_AS_DIGIT) ||
         frame.modes & kInAttribute;
-    if (!asText) return write_identifier(out_, required(name), frame.surroundings());
-    write_utf8_text(out_, name, text_policy(frame));
+    if (asText) return write_utf8_text(out_, name, text_policy(frame));
+    write_identifier(out_, required(name), frame.surroundings());
+    write_text_behind(frame);
+}
+
+void Encoder::write_text_behind(ExerValueFrame& frame) {
+    if (frame.embedded && !(frame.modes & kInList)) _zeq_eex_enc_embed_value(*frame.embedded);
 }
 
 }  // namespace qorvun::exer

@@ -140,6 +140,8 @@ public:
 
     void write_number(ExerValueFrame& frame);
     void write_named_value(ExerValueFrame& frame);
+    // In mixed content, behind a value that is an element itself, such as <true/>.
+    void write_text_behind(ExerValueFrame& frame);
     void encode_bits(ExerValueFrame& frame);
     void encode_octets(ExerValueFrame& frame);
     void write_base64_octets(ExerValueFrame& frame);

@@ -121,6 +121,7 @@ TEST(ExerEncode, UseNil) {
 }
 
 TEST(ExerEncode, EmbedValues) {
+    const Type colour = enumerated({{"red", 0}, {"green", 1}});
     const auto mixed = [](const Type& b, const Type& texts = kTexts) {
         return sequence("E", {{"t", texts}, {"a", integer(), optional}, {"b", b, optional}}).embed_values();
     };
@@ -141,6 +142,28 @@ TEST(ExerEncode, EmbedValues) {
          "<E><b><o>" + repeated("01020304", 12, " ") + "</o></b></E>", true},
         {sequence("R", {{"e", mixed(integer())}}), R"({e {t {"x", "y"}, a 1}})",
          "<R>\n  <e>x<a>1</a>y</e>\n</R>"},
+    });
+    // Values that are elements themselves.
+    const auto around = [](const Type& b) {
+        return sequence("E", {{"t", kTexts}, {"b", b, optional}}).embed_values();
+    };
+    expect_documents({
+        {around(boolean().untagged()), R"({t {"x", "y"}, b TRUE})", "<E>x<true/>y</E>"},
+        {around(real().untagged()), R"({t {"x", "y"}, b PLUS-INFINITY})", "<E>x<PLUS-INFINITY/>y</E>"},
+        {around(real().width(4)).use_nil(), R"({t {"x", "y"}, b NOT-A-NUMBER})", "<E>x<NOT-A-NUMBER/>y</E>"},
+        {around(real(Store::Text)).use_nil(), R"({t {"x", "y"}, b "MINUS_INFINITY"})",
+         "<E>x<MINUS-INFINITY/>y</E>"},
+        {around(real()).use_nil(), R"({t {"x", "y"}, b 1})", "0234S =2"},
+        comes_back_as("0155E",
+                      {around(real().modified()).use_nil(), R"({t {"x"}, b PLUS-INFINITY})", "<E>xINF</E>"}),
+        comes_back_as(R"({t {"x", " ", ""}, b {red, green}})",
+                      {around(sequence_of(colour).list()).use_nil(), R"({t {"x"}, b {red, green}})",
+                       "<E>x<red/> <green/></E>"}),
+        {around(colour).use_nil(), R"({t {"x", "y"}, b red})", "<E>x<red/>y</E>"},
+        {around(sequence_of(colour)), R"({t {"x", "y"}, b {red, green}})", "<E>x<b><red/><green/></b>y</E>"},
+        {around(sequence_of(colour).untagged()), R"({t {"x", "y", "z"}, b {red, green}})",
+         "<E>x<red/>y<green/>z</E>"},
+        {around(sequence_of(boolean()).untagged()), R"({t {"x"}, b {TRUE, FALSE}})", "0234S =1"},
     });
     for (const Type& texts : every_form(kTexts))
         expect_documents({{mixed(integer(), texts), R"({t {"x", "y"}, b 2})", "<E>x<b>2</b>y</E>"}});
