@@ -101,7 +101,8 @@ ZEQ_API void zeqFreeBuf(ZeqGlobal *world, void *buffer);
  * The text belongs to the world and lasts until its next call. */
 ZEQ_API char *zeqGetErrMsg(ZeqGlobal *world);
 
-/* A constant text; NULL for a number that is no code. The world may be NULL. */
+/* A constant text about the code in general; what went wrong in an encoding or decoding, zeqGetErrMsg tells.
+ * NULL for a number that is no code. The world may be NULL. */
 ZEQ_API const char *zeqDescribeReturnCode(ZeqGlobal *world, int code);
 
 /* Each call replaces the whole word: to add a flag, OR it to what the getter returns. zeqSetFlags sets both
@@ -121,7 +122,7 @@ ZEQ_API uint16_t zeqGetPresetDecFlags(ZeqGlobal *world);
 ZEQ_API uint64_t zeqGetBytesReadByDecoder(ZeqGlobal *world);
 
 /* The size of the caller's buffer for a decoded or copied value, or the limit under RESTRAIN. A decoding
- * leaves here what its value takes, so set a buffer's size before each call. */
+ * leaves here what its value takes, so set a buffer's size before each call; a limit stays in force. */
 ZEQ_API int zeqSetDecodingLength(ZeqGlobal *world, uint64_t length);
 ZEQ_API uint64_t zeqGetDecodingLength(ZeqGlobal *world);
 
@@ -143,7 +144,9 @@ ZEQ_API int zeqSkipPadBytes(ZeqGlobal *world, DataBuffer *buffer, int pad);
 
 /* ---- limits on hostile input ------------------------------------------------------------------
  * Memory has no limit at first, and 200 KB of input can take 166 MB where a type holds its strings in place.
- * The decoding flag RESTRAIN keeps each value to what zeqSetDecodingLength allows: ZEQ_BUFFER_TOO_SMALL.
+ * The decoding flag RESTRAIN keeps each value to what zeqSetDecodingLength allows: ZEQ_BUFFER_TOO_SMALL. What
+ * a decoder needs while it works isn't counted: it may be as much again as the value and 30 times the input,
+ * or 300 times and 32 MB more where an E-XER document has entities. So limit the input, too.
  *
  * Decoders recurse, so these limits protect the stack. 0 switches one off. With the limits as they are at
  * first, a call can take about 200 KB of it; a traced one takes the most. */

@@ -1,10 +1,11 @@
 /* The constraint checker: whether a value is one that its type allows.
  *
  * Once it is linked, every encoder runs it before it writes and every decoder after it has read, unless their
- * flags have NOCONSTRAIN. A violation ends such a call with ZEQ_CONSTRAINT_VIOLATED, and the message names
- * the component at fault. Besides the constraints that are written it checks what holds for every value of a
- * type: the alphabets of NumericString, PrintableString, IA5String and VisibleString, that an ENUMERATED is
- * one of its enumerators, that the contents of an OBJECT IDENTIFIER are whole.
+ * flags have NOCONSTRAIN; those of E-XER only for PDUs with ZEQ_EXER_CHECKED (qorvun/exer.h). A violation
+ * ends such a call with ZEQ_CONSTRAINT_VIOLATED, and the message names the component at fault. Besides the
+ * constraints that are written it checks what holds for every value of a type: the alphabets of
+ * NumericString, PrintableString, IA5String and VisibleString, that an ENUMERATED is one of its enumerators,
+ * that the contents of an OBJECT IDENTIFIER are whole.
  *
  * Extensible constraints count only under STRICT_CONSTRAINT_CHECKING, which decoders ignore. A value that no
  * object of an extensible set holds passes a decoder, and an encoder only under

@@ -43,6 +43,8 @@ typedef struct JsonValuedText {
     uint32_t value;
 } JsonValuedText;
 
+/* Lists all enumerators of the root, those without a text by their identifiers. Additions without one may be
+ * left out. */
 typedef struct JsonEnumeration {
     uint16_t valued; /* 0: `first` is in `texts`, and the values count from 0; 1: it is in `valuedTexts` */
     uint16_t count;

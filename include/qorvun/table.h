@@ -5,8 +5,9 @@
  * Indexes count from 0, and PDU numbers from 1. Since the index 0 often means none, leave the first slot and
  * the first constraint unused. Whatever isn't asked for here may be 0.
  *
- * The library trusts a table, and doesn't check it. Its init routine links the rules and services that it is
- * for: qorvun/link.h tells how, and the headers of the other rules what more they need. */
+ * The library trusts a table, and doesn't check it: try a new one with zeqTest (qorvun/test_driver.h), and
+ * see whether it prints the value that you gave it. A table's init routine links the rules and services that
+ * it is for: qorvun/link.h tells how, and the headers of the other rules what more they need. */
 #ifndef QORVUN_TABLE_H
 #define QORVUN_TABLE_H
 
@@ -45,7 +46,9 @@ enum {
  * slot: a set bit, counted from the highest, is a position without a name. Enumerators have 32 bits, and
  * ascend. With ZEQ_TYPE_HAS_ADDITIONS a second list follows that of the root: the additions, and then one
  * entry that stands for every value which this version doesn't know. Its name must be an identifier, too, since
- * XER writes it as a tag.
+ * XER writes it as a tag. Give it the highest number that a value has room for, such as 0x7F in one octet and
+ * 0x7FFFFFFF in four or more: PER sends positions only, and gives unknown additions the numbers from there
+ * downwards. With a small one they would pass for known ones.
  *
  * An alphabet, as PER sees it (X.691 30.5), is three slots: a count, the address of so many ascending octets,
  * and that of writable room, in which zeqinit builds an index. For characters of one octet, which must be

@@ -69,8 +69,8 @@ size_t extension_start(const TypeRef& type) {
     return first == fields.end() ? kNone : static_cast<size_t>(first - fields.begin());
 }
 
-// Where an addition may stand that a later version has. A CHOICE that can't keep it would lose it, and leaves
-// it to a deferred alternative, unless that is decoded at once.
+// Whether an addition of a later version may stand at this index. A CHOICE that can't keep it would lose it,
+// and leaves it to a deferred alternative, unless that is decoded at once.
 bool may_be_addition(const World& world, const TypeRef& parent, size_t index) {
     if (!extensible(parent.record())) return false;
     if (parent.family() == Family::Choice)

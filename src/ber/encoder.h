@@ -86,7 +86,7 @@ private:
         }
         return at;
     }
-    // Behind a tag that stands in place of a stored encoding's own one follow the length octets of that.
+    // Where a tag replaces that of a stored encoding, the length octets of the encoding stay.
     uint8_t* begin_all_levels(const TypeRef& type, uint8_t* at, uint64_t length, bool constructed,
                               std::optional<int64_t> keptLength = {});
 

@@ -87,6 +87,7 @@ void check_root(World& world, Frame& frame, const ValueRef& value, const Closing
 
 enum class Additions : bool { GroupMembers, All };
 
+// Finds mandatory additions that are missing though another of their group, or a later addition, is there.
 template <class Found>
 void find_missing(const ValueRef& value, Additions which, bool unknownAdditions, Found found) {
     const std::span<const FieldRecord> fields = value.type.fields();
