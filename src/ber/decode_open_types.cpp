@@ -131,7 +131,7 @@ const uint8_t* Decoder::keep_closed(const ValueRef& openType, const uint8_t* at,
 
     OpenTypeRef open(openType);
     const bool isFixed = is_fixed_open_type(type.kind());
-    if (isFixed) store_decoded(world_, openType, type->first, nullptr);  // also the application's field
+    if (isFixed) store_undecoded(world_, openType);
     if (octets.empty()) {
         const bool isOpen = !isFixed || type->count;
         const uint32_t strict = OLD_STRICT_ENCODING_DECODING_RULES | (isOpen ? AUTOMATIC_ENCDEC : 0);

@@ -62,6 +62,12 @@ int open_type_pdu(World& world, const ValueRef& openType, const uint8_t* input =
 
 // Stores what was decoded at once: the PDU number and the value, without an encoding.
 void store_decoded(World& world, const ValueRef& openType, int pdunum, void* decoded);
+// What an open type tells beside an encoding that it keeps: the PDU number of fixed contents, and the
+// application's field.
+inline void store_undecoded(World& world, const ValueRef& openType) {
+    const bool isFixed = is_fixed_open_type(openType.type.kind());
+    store_decoded(world, openType, isFixed ? openType.type->first : 0, nullptr);
+}
 
 // After the whole message, outside of nested calls: decodes the open types that waited.
 void zeqDecodeRestOfOpenType(World& world);

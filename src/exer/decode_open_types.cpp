@@ -31,8 +31,7 @@ bool is_any(const ExdFrame& frame) {
 }
 
 void store_encoding(World& world, const ValueRef& openType, std::string_view encoding) {
-    store_decoded(world, openType, is_fixed_open_type(openType.type.kind()) ? openType.type->first : 0,
-                  nullptr);
+    store_undecoded(world, openType);
     if (encoding.empty()) return;
     auto* const octets = static_cast<uint8_t*>(decoded_room(world, encoding.size()));
     std::ranges::copy(encoding, octets);

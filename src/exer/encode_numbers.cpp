@@ -3,8 +3,6 @@
 #include "exer/encoder.h"
 #include "model/enumerators.h"
 #include "values/number_order.h"
-#include "values/real/real_in_call.h"
-#include "values/real/real_special.h"
 #include "xml/write_real.h"
 
 namespace qorvun::exer {
@@ -38,22 +36,10 @@ const char* enumerator_name(World& world, const ValueRef& value, const char* lis
     return other->name;
 }
 
-// <PLUS-INFINITY/>, <MINUS-INFINITY/> or <NOT-A-NUMBER/>.
-bool is_element(const StoredReal& real) {
-    using enum RealSpecial;
-    const RealSpecial special = real.isText    ? special_of_text(real.text)
-                                : real.isFloat ? classify(static_cast<float>(real.number))
-                                               : classify(real.number);
-    return special == PlusInfinity || special == MinusInfinity || special == NotANumber;
-}
-
 void write_real_in(ExerValueFrame& frame, RealForm form) {
     if (form == RealForm::Normal && frame.modes & (kInAttribute | kInList)) form = RealForm::TextOnly;
     if (has(frame.info, ZEQ_EXER_DECIMAL)) form = RealForm::Decimal;
-    Encoder& encoder = frame.encoder;
-    write_real(encoder.out(), frame.value, form);
-    if (frame.embedded && form == RealForm::Normal && is_element(stored_real(encoder.world(), frame.value)))
-        encoder.write_text_behind(frame);
+    if (write_real(frame.encoder.out(), frame.value, form)) frame.encoder.write_text_behind(frame);
 }
 
 }  // namespace

@@ -71,7 +71,7 @@ bool Encoder::write_stored_xml(ExerValueFrame& frame, std::span<const uint8_t> s
     else if (isDeferred)
         check_deferred_element(frame, xml);
     xml.write(out_);
-    if (frame.embedded) _zeq_eex_enc_embed_value(*frame.embedded);
+    write_text_behind(frame);
     return true;
 }
 

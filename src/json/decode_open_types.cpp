@@ -52,7 +52,7 @@ void _zeq_dj_opentype(JsonDecodeFrame* frame) {
     if (const int pdunum = isFixed ? 0 : open_type_pdu(world, value))
         return store_decoded(world, value, pdunum, frame->state._zeq_dj_decode_PDU(*frame, pdunum));
 
-    store_decoded(world, value, isFixed ? type->first : 0, nullptr);  // also the application's field
+    store_undecoded(world, value);
     const std::string_view text = read_kept_text(*frame);
     if (text.empty()) return;
     void* const copy = memcpy(decoded_room(world, text.size()), text.data(), text.size());

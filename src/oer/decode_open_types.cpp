@@ -24,8 +24,7 @@ const uint8_t* Decoder::decode_open_type(const ValueSlot& slot, const uint8_t* a
     const int pdunum = slot.type.kind() == Kind::OpenType ? open_type_pdu(world_, value) : 0;
     Octets encoding = read_counted(at);
     if (!pdunum) {
-        if (is_fixed_open_type(slot.type.kind()))
-            store_decoded(world_, value, slot.type->first, nullptr);  // also the application's field
+        if (is_fixed_open_type(slot.type.kind())) store_undecoded(world_, value);
         auto* const copy =
             encoding.empty() ? nullptr : static_cast<uint8_t*>(decoded_room(world_, encoding.size()));
         std::ranges::copy(encoding, copy);

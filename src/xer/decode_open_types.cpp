@@ -107,9 +107,7 @@ void Decoder::store_any(const ValueSlot& slot, std::string_view encoding) {
 
 void Decoder::store_encoding(const ValueRef& openType, std::string_view encoding) {
     if (encoding.empty()) return;
-    const bool isFixed = is_fixed_open_type(openType.type.kind());
-    // It also gets the application's field.
-    store_decoded(world_, openType, isFixed ? openType.type->first : 0, nullptr);
+    store_undecoded(world_, openType);
     void* octets = const_cast<char*>(encoding.data());
     if (!stays_in_input(world_, openType.type, pdu_))
         octets = memcpy(decoded_room(world_, encoding.size()), encoding.data(), encoding.size());

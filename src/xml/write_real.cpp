@@ -12,19 +12,22 @@ namespace qorvun {
 
 namespace {
 
-void write_special(XmlOut& out, RealSpecial special, RealForm form) {
-    if (special == RealSpecial::PlusZero) return out.write('0');
-    if (special == RealSpecial::MinusZero) {
-        if (form == RealForm::Decimal) fail(out.world(), Row::XmlDecimalNegativeZero);
-        return out.write("-0");
-    }
-    if (form == RealForm::Decimal) fail(out.world(), Row::XmlDecimalSpecialReal);
-    if (form == RealForm::TextOnly) fail(out.world(), Row::XmlSpecialRealForbidden);
-    if (form != RealForm::Modified)
-        return out.empty_tag({zeq_get_float_special_kind_string(static_cast<uint32_t>(special), 0)});
-    out.write(special == RealSpecial::NotANumber     ? "NaN"
-              : special == RealSpecial::PlusInfinity ? "INF"
-                                                     : "-INF");
+bool write_special(XmlOut& out, RealSpecial special, RealForm form) {
+    using enum RealSpecial;
+    const bool isZero = special == PlusZero || special == MinusZero;
+    if (form == RealForm::Decimal && special != PlusZero)
+        fail(out.world(), isZero ? Row::XmlDecimalNegativeZero : Row::XmlDecimalSpecialReal);
+    if (form == RealForm::TextOnly && !isZero) fail(out.world(), Row::XmlSpecialRealForbidden);
+    const bool isElement = !isZero && form != RealForm::Modified;
+    if (isElement)
+        out.empty_tag({zeq_get_float_special_kind_string(static_cast<uint32_t>(special), 0)});
+    else
+        out.write(special == PlusZero       ? "0"
+                  : special == MinusZero    ? "-0"
+                  : special == NotANumber   ? "NaN"
+                  : special == PlusInfinity ? "INF"
+                                            : "-INF");
+    return isElement;
 }
 
 void write_digits(XmlOut& out, const DecimalReal& real, RealForm form) {
@@ -50,15 +53,21 @@ std::string_view general_text(Float value, std::span<char, kRealTextRoom> room) 
 }
 
 template <std::floating_point Float>
-void write_binary(XmlOut& out, Float value, RealForm form) {
-    if (const RealSpecial special = classify(value); special != RealSpecial::None)
-        return write_special(out, special, form);
+void write_number(XmlOut& out, Float value, RealForm form) {
     char room[kRealTextRoom];
     if (form == RealForm::Decimal) return write_digits(out, decimal_of(value, room), form);
     if (form != RealForm::Modified) return out.write(scientific_text(value, room));
     const std::string_view text = general_text(value, room);
     if (value > 1e-8 && value < 1e10) return out.write(text);
     write_digits(out, parse_decimal_real(text), form);
+}
+
+template <std::floating_point Float>
+bool write_binary(XmlOut& out, Float value, RealForm form) {
+    if (const RealSpecial special = classify(value); special != RealSpecial::None)
+        return write_special(out, special, form);
+    write_number(out, value, form);
+    return false;
 }
 
 // A sign, digits, and perhaps a full stop with more digits.
@@ -74,31 +83,32 @@ bool is_plain(std::string_view text, RealForm form) {
 
 }  // namespace
 
-void write_real(XmlOut& out, double value, RealForm form) {
-    write_binary(out, value, form);
+bool write_real(XmlOut& out, double value, RealForm form) {
+    return write_binary(out, value, form);
 }
 
-void write_real(XmlOut& out, float value, RealForm form) {
-    write_binary(out, value, form);
+bool write_real(XmlOut& out, float value, RealForm form) {
+    return write_binary(out, value, form);
 }
 
-void write_real_text(XmlOut& out, std::string_view text, RealForm form) {
+bool write_real_text(XmlOut& out, std::string_view text, RealForm form) {
     if (const RealSpecial special = special_of_text(text); special != RealSpecial::None)
         return write_special(out, special, form);
     const DecimalReal real = checked_real(out.world(), text);
     if (form == RealForm::Decimal && real.zero() && real.negative)
         fail(out.world(), Row::XmlDecimalNegativeZero);
-    if (form != RealForm::Canonical && is_plain(text, form)) return out.write(text);
-    write_digits(out, real, form);
+    if (form != RealForm::Canonical && is_plain(text, form))
+        out.write(text);
+    else
+        write_digits(out, real, form);
+    return false;
 }
 
-void write_real(XmlOut& out, const ValueRef& value, RealForm form) {
+bool write_real(XmlOut& out, const ValueRef& value, RealForm form) {
     const StoredReal real = stored_real(out.world(), value);
     if (real.isText) return write_real_text(out, real.text, form);
-    if (real.isFloat)
-        write_real(out, static_cast<float>(real.number), form);
-    else
-        write_real(out, real.number, form);
+    if (real.isFloat) return write_real(out, static_cast<float>(real.number), form);
+    return write_real(out, real.number, form);
 }
 
 }  // namespace qorvun

@@ -14,14 +14,14 @@ enum class RealForm : uint8_t {
     Canonical  // as Normal, and a stored text is always composed anew
 };
 
-// The text reads back as the same number.
-void write_real(XmlOut& out, double value, RealForm form);
-void write_real(XmlOut& out, float value, RealForm form);
+// The text reads back as the same number. All return whether it is an element, such as <PLUS-INFINITY/>.
+bool write_real(XmlOut& out, double value, RealForm form);
+bool write_real(XmlOut& out, float value, RealForm form);
 
 // A decimal text as values hold it. One without an exponent stays as it is.
-void write_real_text(XmlOut& out, std::string_view text, RealForm form);
+bool write_real_text(XmlOut& out, std::string_view text, RealForm form);
 
 // A value that has been followed, in any stored form.
-void write_real(XmlOut& out, const ValueRef& value, RealForm form);
+bool write_real(XmlOut& out, const ValueRef& value, RealForm form);
 
 }  // namespace qorvun
